@@ -19,6 +19,14 @@ export function createInputFocus(first: string) {
       wanted = runId;
       focus();
     },
+    /** For a tab that takes time to open: who has begun to type elsewhere by then stays there. */
+    wantLater(): (runId: string) => void {
+      const before = document.activeElement;
+      return (runId) => {
+        const now = document.activeElement;
+        if (now === before || !now?.matches('input, textarea')) this.want(runId);
+      };
+    },
     /** The tab takes words again: whoever was about to type there goes on. */
     wantIfLost(runId: string): void {
       if (document.activeElement === document.body) this.want(runId);

@@ -132,7 +132,14 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
 
   /** With `isWanted`, which is asked once its history has come, nobody has chosen the tab, and nobody is held up. */
   async function handleActivateRun(runId: string, isWanted?: () => boolean): Promise<void> {
-    if (await bringToFront(runId, isWanted)) showActive();
+    // At once: whoever goes to another page while the history is read stays there.
+    if (!isWanted) deps.showChat();
+    await activate(runId, isWanted);
+  }
+
+  async function activate(runId: string, isWanted?: () => boolean): Promise<void> {
+    const goOnIn = state.inputFocus.wantLater();
+    if (await bringToFront(runId, isWanted)) goOnIn(runId);
   }
 
   /** False when it stays behind. */
@@ -164,22 +171,28 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     return true;
   }
 
-  async function handleResumeSession(
+  function handleResumeSession(
     sessionId: string,
     profile: string = deps.activeProfile(),
     metadata?: SessionMetadata,
   ): Promise<void> {
+    deps.showChat();
+    return openSession(sessionId, profile, metadata);
+  }
+
+  async function openSession(sessionId: string, profile: string, metadata?: SessionMetadata): Promise<void> {
     const connection = deps.historyConnection();
     const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection));
     if (live) {
       live.activity.backgroundClosed = false;
       state.change({ runs: [...state.view().runs] });
-      return handleActivateRun(live.runId);
+      return activate(live.runId);
     }
     const id = `resume:${profile}:${sessionId}`;
     if (choice.id === id && state.view().resumingSessionId === sessionId) return;
 
     const own = beginChoice(id);
+    const goOnIn = state.inputFocus.wantLater();
     state.change({ resumingSessionId: sessionId, opening: true, restoreError: null });
     // Whoever names it may not know yet that the conversation was compressed.
     const goesOnAs = deps.latestSession(sessionId, profile);
@@ -187,7 +200,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const seed = await loadRestorableHistory(request, own, goesOnAs);
     const latestId = await goesOnAs;
     if (!own.isLatest() || connection !== deps.historyConnection()) return;
-    if (latestId !== sessionId) return handleResumeSession(latestId, profile, metadata);
+    if (latestId !== sessionId) return openSession(latestId, profile, metadata);
     if (!seed) return;
     const opened: ChatRun = {
       ...mintRun(profile),
@@ -201,7 +214,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const { runs, activeRunId } = state.view();
     const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
     choose(next.activeRunId, next.runs);
-    showActive();
+    goOnIn(next.activeRunId);
   }
 
   /**

@@ -10,18 +10,24 @@ function canonical(value: unknown): string {
   );
 }
 
+/** The engine behind a connection, by its place: one that has got another key is still the same. */
+export function engineOf({ mode, identityRevision, remoteUrl, ssh }: PublicConnectionConfig): string {
+  if (mode === 'local') return canonical([mode, identityRevision]);
+  const place = mode === 'remote' ? engineAtAddress(remoteUrl) : [ssh?.username, ssh?.host, ssh?.port];
+  return canonical([mode, place]);
+}
+
 /**
- * Gives each connection that the window has seen an object of its own, which stands for its drafts. Going back to a
- * connection brings them back. One that can't be told from others gets a new object every time.
+ * Gives each engine that the window has seen an object of its own, which stands for its drafts. Going back to an engine
+ * brings them back. One that can't be told from others gets a new object every time.
  */
 export function createDraftScopes(): (config: PublicConnectionConfig) => object {
   const scopes = new Map<string, object>();
-  return ({ mode, identityRevision, remoteUrl, ssh }) => {
-    if (mode !== 'local' && !identityRevision) return {};
-    const place = mode === 'remote' ? engineAtAddress(remoteUrl) : mode === 'ssh' ? ssh : undefined;
-    const identity = canonical({ mode, place, identityRevision });
-    const scope = scopes.get(identity) ?? {};
-    scopes.set(identity, scope);
+  return (config) => {
+    if (config.mode !== 'local' && !config.identityRevision) return {};
+    const engine = engineOf(config);
+    const scope = scopes.get(engine) ?? {};
+    scopes.set(engine, scope);
     return scope;
   };
 }

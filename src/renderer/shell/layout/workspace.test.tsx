@@ -20,6 +20,7 @@ test('a connection brings its own drafts back; one that can’t be told from oth
   expect(scopeOf(config({}))).not.toBe(first);
   expect(scopeOf({ ...atlas })).toBe(first);
   expect(scopeOf({ ...atlas, remoteUrl: 'https://other' })).not.toBe(first);
+  expect(scopeOf({ ...atlas, identityRevision: 'r9' })).toBe(first); // it has got another key
   expect(scopeOf({ ...atlas, identityRevision: '' })).not.toBe(scopeOf({ ...atlas, identityRevision: '' }));
 });
 
@@ -98,7 +99,7 @@ test('a profile is left when the next engine lacks it, but not when that one can
   expect(workspace.get()).toMatchObject({ activeProfile: 'default', profiles: [{ id: 'default' }] });
 });
 
-test('a chat is another engine’s once that isn’t connected any more; a change of road is none of engine', async () => {
+test('a chat is another engine’s once that isn’t connected any more; a change of road or key is none of engine', async () => {
   const { tell } = stubApi({ getConnectionConfig: () => atlas, listProfiles: () => [] });
   const workspace = createWorkspace();
   onTestFinished(workspace.follow());
@@ -108,6 +109,8 @@ test('a chat is another engine’s once that isn’t connected any more; a chang
   expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
   tabs.handleRunSessionId(activeRunId, 'talk');
   tell('onConnectionConfigChanged', { ...atlas, remoteChatTransport: 'legacy' });
+  expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
+  tell('onConnectionConfigChanged', { ...atlas, identityRevision: 'r9' }); // another key
   expect(tabs.isOfOtherEngine(activeRunId)).toBe(false);
   tell('onConnectionConfigChanged', config({}));
   expect(tabs.isOfOtherEngine(activeRunId)).toBe(true);

@@ -10,7 +10,7 @@ import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { holdsCommand, isCovered } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
-import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
+import { createDraftScopes, engineOf, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
 import { firstProfile, keepShownProfile } from './shown-profile.ts';
 
@@ -186,7 +186,8 @@ export function createWorkspace() {
   function renewConnection(config?: PublicConnectionConfig): void {
     const mode = config?.mode ?? view().mode;
     const identity = config?.identityRevision ?? view().identity;
-    change({ mode, connection: { mode, identity }, revision: view().revision + 1, identity });
+    const engine = config ? engineOf(config) : view().connection.identity;
+    change({ mode, connection: { mode, identity: engine }, revision: view().revision + 1, identity });
   }
 
   /** Each engine has profiles of its own. On one that it lacks, every page would only fail. */
@@ -214,7 +215,7 @@ export function createWorkspace() {
     known = config;
     const { mode, identityRevision: identity } = config;
     // The same record: it is the connection of before, which only gets its name, and whatever was chosen meanwhile goes on.
-    change({ mode, identity, connection: Object.assign(view().connection, { mode, identity }) });
+    change({ mode, identity, connection: Object.assign(view().connection, { mode, identity: engineOf(config) }) });
   }
 
   const unlessCovered = (command: () => unknown) => () => void (isCovered() || command());
