@@ -7,6 +7,12 @@ export function moveFocus(to: HTMLElement | null | undefined, options: FocusOpti
   to?.focus(pressed && !to.matches('input, textarea') ? { ...options, focusVisible: false } : options);
 }
 
+/** For what takes time: a test whether it may take the focus then. Who has begun to type elsewhere keeps it. */
+export function mayTakeFocusLater(): () => boolean {
+  const before = document.activeElement;
+  return () => document.activeElement === before || !document.activeElement?.matches('input, textarea');
+}
+
 /** What each menu that has no button was opened from. */
 export const menuOpeners = new WeakMap<Element, HTMLElement>();
 

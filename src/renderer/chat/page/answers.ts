@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { toast } from '../../ui/index.ts';
+import { mayTakeFocusLater, toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { AnswerOutcome, AskedSecret, DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
@@ -26,13 +26,14 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
 
   /** False when it didn't get through. */
   async function giveSecret({ requestId }: AskedSecret, value: string): Promise<boolean> {
+    const mayTakeFocus = mayTakeFocusLater();
     const { secrets } = legacy.view.get();
     if (secrets.some((it) => it.requestId === requestId)) {
       if (!(await legacy.requests.answerSecret(requestId, value))) return false;
     } else if ((await transport().answerSecret(requestId, value)) === 'over' && value !== '') {
       toast(t('chat.secret.over'), { tone: 'warn' });
     }
-    composer()?.focus(); // The pressed button goes.
+    if (mayTakeFocus()) composer()?.focus(); // The pressed button goes.
     return true;
   }
 
@@ -57,10 +58,11 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
 
     /** From the question's card. False: it stays open. */
     async answerOnCard(requestId: string, text: string): Promise<boolean> {
+      const mayTakeFocus = mayTakeFocusLater();
       const outcome = await answer(requestId, text);
       if (outcome === 'failed') return false;
       if (outcome === 'over' && text.trim() !== '') composer()?.putBack(text);
-      composer()?.focus(); // The pressed button goes.
+      if (mayTakeFocus()) composer()?.focus(); // The pressed button goes.
       return true;
     },
 

@@ -1,3 +1,4 @@
+import { mayTakeFocusLater } from '../../ui/index.ts';
 import type { InputHandle } from './types.ts';
 
 /** Brings the user to a tab's input, as soon as its page has one. */
@@ -19,13 +20,10 @@ export function createInputFocus(first: string) {
       wanted = runId;
       focus();
     },
-    /** For a tab that takes time to open: who has begun to type elsewhere by then stays there. */
+    /** For a tab that takes time to open. */
     wantLater(): (runId: string) => void {
-      const before = document.activeElement;
-      return (runId) => {
-        const now = document.activeElement;
-        if (now === before || !now?.matches('input, textarea')) this.want(runId);
-      };
+      const mayTake = mayTakeFocusLater();
+      return (runId) => mayTake() && this.want(runId);
     },
     /** The tab takes words again: whoever was about to type there goes on. */
     wantIfLost(runId: string): void {

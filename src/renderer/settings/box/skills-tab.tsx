@@ -89,6 +89,7 @@ function CopyForm({ box, skill, onClose }: CopyFormProps) {
           autoFocus
           className="code"
           maxLength={80}
+          readOnly={save.busy}
           value={name}
           onChange={(event) => setName(event.target.value)}
         />
