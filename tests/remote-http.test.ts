@@ -137,7 +137,7 @@ test('a chat takes another model; the default needs the dashboard', async () => 
   await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'auto'));
 });
 
-test('an answer that the line was cut in comes whole, once', async () => {
+test('an answer that the line was cut in, or that the user spoke into, comes whole, once', async () => {
   await page.keyboard.press('Control+n');
   await say('Counting !slow:7');
   await expect.poll(() => farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`)).toHaveLength(1);
@@ -150,6 +150,13 @@ test('an answer that the line was cut in comes whole, once', async () => {
   await text(/This is \w+, the/).waitFor();
   expect(await text('1 2 3 4 5 6 7').count()).toBe(1);
   expect(farSql(`SELECT 1 FROM messages WHERE content LIKE 'Counting%'`)).toHaveLength(1);
+
+  await say('Until you say so !hold');
+  await text('仍在处理').waitFor(); // By then the engine has begun, and takes a word.
+  await say('Now');
+  await text(/You wrote:\s*Now/).waitFor();
+  await text('Working.').waitFor();
+  expect(await text('Working.').count()).toBe(1);
 });
 
 test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {

@@ -118,6 +118,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       if (!steerable || !client?.connected) return 'unsupported';
       try {
         const { status } = await client.request('session.steer', { session_id: id, text });
+        // A far engine's text appears when it is whole, and what it said up to here is told by the store alone.
+        if (tab.options.connectionMode !== 'local') noteMissed(tab);
         if (status === 'rejected') return 'unsupported';
         return status === 'redirected' || status === 'queued' ? status : 'unknown';
       } catch (error) {
