@@ -191,6 +191,27 @@ test('a conversation that is chosen before the connection is known opens', async
   expect(runs.find(({ runId }) => runId === activeRunId)?.sessionId).toBe('talk');
 });
 
+test('who goes to another page while a conversation is read stays there, and finds it open later', async () => {
+  const read = Promise.withResolvers<unknown>();
+  stubApi({
+    getConnectionConfig: () => config({}),
+    listProfiles: () => [],
+    getSessionMessagesSlice: () => read.promise,
+  });
+  const workspace = createWorkspace();
+  onTestFinished(workspace.follow());
+  await settle();
+  workspace.goTo('board');
+  const opened = workspace.tabs.handleResumeSession('talk');
+  expect(workspace.get().page).toBe('chat');
+  workspace.goTo('schedules');
+  read.resolve({ items: [{ kind: 'user', id: 1, content: 'Hello', timestamp: 1 }] });
+  await opened;
+  const { runs, activeRunId } = workspace.tabs.view();
+  expect(runs.find(({ runId }) => runId === activeRunId)?.sessionId).toBe('talk');
+  expect(workspace.get().page).toBe('schedules');
+});
+
 test('a chat that is closed and a new one opened in one breath: the closed one goes, the new one stays', async () => {
   stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [] });
   const workspace = createWorkspace();
