@@ -1,11 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
+import { askTogether } from '../ask-together.ts';
 import { useI18n } from '../i18n/index.ts';
 import { progressKey } from './update-words.ts';
 
 const DONE_SHOWN_MS = 4000;
 /** An update that takes longer no longer keeps people from trying to send. */
 const HOLDS_CHATS_MS = 300_000;
+
+const readStatus = askTogether(() => window.ostrelAPI.getBackendUpdateStatus());
 
 /** Follows the automatic update of the engine. */
 export function useBackendUpdateStatus() {
@@ -17,7 +20,7 @@ export function useBackendUpdateStatus() {
   const events = useRef(0);
 
   const read = useCallback(async (asked: number) => {
-    const status = await window.ostrelAPI.getBackendUpdateStatus().catch(() => undefined); // the events still come
+    const status = await readStatus().catch(() => undefined); // the events still come
     if (status !== undefined && events.current === asked) setStatus(status);
   }, []);
 

@@ -87,7 +87,10 @@ export function useChatPage(props: ChatPageProps) {
     route.baseUrl,
     route.apiMode,
   ]);
-  const routeReadiness = useChatReadiness({ profile, modelOverride: session.override ?? undefined, ...route });
+  const routeReadiness = useChatReadiness(
+    { profile, modelOverride: session.override ?? undefined, ...route },
+    model.routeKnown,
+  );
   const outage = routeReadiness.code === 'MODEL_OUTAGE';
   const readiness: ChatReadinessResult = backendUpdateRunning
     ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }

@@ -1,14 +1,15 @@
 import { useEffect, useState } from 'react';
+import { askTogether } from '../../ask-together.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 
 /** Whether the running engine bills through the managed relay. False when unsure, so that no wrong advice is given. */
-export async function readManagedRelayFlag(): Promise<boolean> {
+export const readManagedRelayFlag = askTogether(async () => {
   try {
     return (await window.ostrelAPI.relayBillingActive()) === true;
   } catch {
     return false; // Not served on this connection.
   }
-}
+});
 
 /** The flag for those who word a failure. It never redraws anything. */
 export function useManagedRelayFlag(): { readonly current: boolean; refresh(): Promise<void> } {

@@ -28,14 +28,18 @@ interface ChatReadinessInput extends ModelRoute {
 
 const READY: ChatReadinessResult = { ok: true };
 
-/** Stays "ready" until the present route's answer says otherwise: a check that can't run must not stop a chat. */
-export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult {
+/**
+ * Stays "ready" until the present route's answer says otherwise: a check that can't run must not stop a chat. Nothing is
+ * asked while the route isn't `known` yet.
+ */
+export function useChatReadiness(input: ChatReadinessInput, known = true): ChatReadinessResult {
   const { profile, modelOverride } = input;
   const route = routeKey(input);
   const override = JSON.stringify(modelOverride);
   const [held, setHeld] = useState({ route, answer: READY });
 
   useEffect(() => {
+    if (!known) return;
     const latest = createLatest();
     async function ask() {
       const isNewest = latest.begin();
@@ -55,7 +59,7 @@ export function useChatReadiness(input: ChatReadinessInput): ChatReadinessResult
       latest.forget();
       off();
     };
-  }, [route, profile, override]);
+  }, [route, profile, override, known]);
 
   return held.route === route ? held.answer : READY;
 }

@@ -13,13 +13,20 @@ export type CatalogStatus = 'idle' | 'loading' | 'error';
 
 interface State {
   config: ModelConfig & { boxReadOnly?: boolean };
+  /** The default has been read, or could not be. */
+  settled: boolean;
   /** The profile's own default, also while the chat keeps an older one. Absent until the picker asks. */
   profileDefault?: ModelConfig;
   rows: readonly ListedModel[];
   catalogStatus: CatalogStatus;
 }
 
-const UNREAD: State = { config: { provider: 'auto', model: '', baseUrl: '' }, rows: [], catalogStatus: 'idle' };
+const UNREAD: State = {
+  config: { provider: 'auto', model: '', baseUrl: '' },
+  settled: false,
+  rows: [],
+  catalogStatus: 'idle',
+};
 
 const statusAfter = (status: CatalogRefreshStatus) => (['fresh', 'unavailable'].includes(status) ? 'idle' : 'error');
 
@@ -37,7 +44,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   async function readRoute(isWanted = () => true): Promise<void> {
     const isNewest = latest.route.begin();
     const config = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
-    if (config && isNewest() && isWanted()) set({ config });
+    if (isNewest()) set({ settled: true, ...(config && isWanted() && { config }) });
   }
 
   async function readDefault(): Promise<void> {
@@ -79,7 +86,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
       config = outcome.authoritativeConfig;
       return outcome;
     } finally {
-      if (isNewest()) config ? set({ config }) : await reload();
+      if (isNewest()) config ? set({ config, settled: true }) : await reload();
     }
   }
 

@@ -28,7 +28,8 @@ export function useChatModel(input: ChatModelInput) {
   const session = useSessionRoute(profile, initialSessionId, sessionId, activity);
   const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
   const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
-  const { config, profileDefault, rows, setProfileDefault, ...library } = useModelConfig(profile, canAdoptDefault);
+  const models = useModelConfig(profile, canAdoptDefault);
+  const { config, settled, profileDefault, rows, setProfileDefault, ...library } = models;
   const { displayName, ...route } = chatRoute(session.override, config, t);
 
   // Somebody else may stand at a box's old address.
@@ -60,6 +61,8 @@ export function useChatModel(input: ChatModelInput) {
     ...choice,
     session,
     route,
+    /** Before, the route is only that of a chat that knows nothing. */
+    routeKnown: session.loaded && (settled || session.override !== null),
     displayName,
     profileDefault: profileDefault && chatRoute(null, profileDefault, t),
     /** There are models to choose from: the user's own, a box's, or those of the maker's catalog. */

@@ -17,14 +17,15 @@ export function useContextWindow(profile: string, route: SessionModelOverride, g
     ),
     OF_ONE_ROUTE,
   );
-  const { value: accountHint } = useReading(
+  const { value: offer } = useReading(
     useCallback(async () => {
       if (provider !== 'custom' || !model) return null;
-      const asked = { provider, model, baseUrl, apiMode };
-      const offer = await window.ostrelAPI.getModelContextAccount({ route: asked }, profile);
-      return offer && accountHintOf(offer, asked, groups);
-    }, [provider, model, baseUrl, apiMode, profile, groups]),
+      return window.ostrelAPI.getModelContextAccount({ route: { provider, model, baseUrl, apiMode } }, profile);
+    }, [provider, model, baseUrl, apiMode, profile]),
     OF_ONE_ROUTE,
   );
-  return { window: real ?? contextWindowForModel(model), accountHint: accountHint ?? undefined };
+  return {
+    window: real ?? contextWindowForModel(model),
+    accountHint: offer ? accountHintOf(offer, route, groups) : undefined,
+  };
 }

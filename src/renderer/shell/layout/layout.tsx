@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { ProfileModalProvider } from '../../agents/index.ts';
 import { ChatNews, ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.ts';
@@ -25,14 +26,17 @@ import { all, onWindowEvent } from '../../window-events.ts';
 const CALM_MS = 2000;
 
 export interface LayoutProps {
+  /** How the engine is reached at the start. */
+  connectionMode: ConnectionMode;
   onLocalBackendFailure?(failure: LocalBackendFailure): void;
   /** Another profile is in front: what was said of the last one's engine no longer holds. */
   onBackendRecoveryScopeChanged?(): void;
 }
 
 /** The main screen: the sidebar, the open conversations, and one page in front. The workspace stands above all their boundaries. */
-export default function Layout({ onLocalBackendFailure, onBackendRecoveryScopeChanged }: LayoutProps) {
-  const [workspace] = useState(createWorkspace);
+export default function Layout(props: LayoutProps) {
+  const { connectionMode, onLocalBackendFailure, onBackendRecoveryScopeChanged } = props;
+  const [workspace] = useState(() => createWorkspace(connectionMode));
   const view = useStore(workspace);
   const { openSettings } = useSettingsModal();
   const { tabs } = workspace;

@@ -3,6 +3,7 @@ import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/eng
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
+import { readConnectionConfig } from '../../connection/index.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
@@ -51,8 +52,11 @@ export type Workspace = ReturnType<typeof createWorkspace>;
 /** For the few pages that work on the window itself. */
 export const WorkspaceContext = createContext<Workspace | null>(null);
 
-/** What the main screen works with: page, profile, connection and tabs. Every change counts at once. */
-export function createWorkspace() {
+/**
+ * What the main screen works with: page, profile, connection and tabs. Every change counts at once. `mode` is what the
+ * start has found out about the connection: without it, all that belongs to one is read again once it is known.
+ */
+export function createWorkspace(mode?: ConnectionMode) {
   const api = window.ostrelAPI;
   const store = createStore<WorkspaceView>({
     page: 'chat',
@@ -62,6 +66,7 @@ export function createWorkspace() {
     activeProfile: 'default',
     profiles: [],
     connection: {},
+    mode,
     revision: 0,
     identity: '',
   });
@@ -209,7 +214,7 @@ export function createWorkspace() {
   }
 
   async function readConnection(): Promise<void> {
-    const config: PublicConnectionConfig | undefined = await api.getConnectionConfig().catch(() => undefined);
+    const config: PublicConnectionConfig | undefined = await readConnectionConfig().catch(() => undefined);
     if (!config || known) return; // A change that was heard meanwhile is newer than this answer.
     tabs.drafts.identifyConnection(scopeOf(config));
     known = config;

@@ -132,11 +132,15 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     };
   }, [open, attempt]);
 
+  const listed = new Set(loaded.sessions?.map(({ id }) => id));
+  const unlisted = [...loadingSessionIds].filter((id) => !listed.has(id)).join();
+  const isLookedFor = useEffectEvent((id: string | null) => id !== null && unlisted.split(',').includes(id));
+
   const wasCurrent = useRef(currentSessionId);
   useEffect(() => {
     const changed = wasCurrent.current !== currentSessionId;
     wasCurrent.current = currentSessionId;
-    if (open && changed) refresh();
+    if (open && changed && !isLookedFor(currentSessionId)) refresh();
   }, [open, currentSessionId]);
 
   const wasLoading = useRef(loadingSessionIds);
@@ -146,8 +150,6 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     if (open && finished) refresh(true);
   }, [open, loadingSessionIds]);
 
-  const listed = new Set(loaded.sessions?.map(({ id }) => id));
-  const unlisted = [...loadingSessionIds].filter((id) => !listed.has(id)).join();
   useEffect(() => {
     if (!open || !unlisted) return;
     let wanted = true;

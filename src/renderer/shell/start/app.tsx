@@ -234,7 +234,11 @@ export default function App() {
                     {/* The focus comes to it as it is shown. */}
                     <AppModalBlockedContext value={covered || isOutOfSight}>
                       <Suspense fallback={<SplashScreen />}>
-                        <Layout onLocalBackendFailure={engine.onFailure} onBackendRecoveryScopeChanged={engine.clear} />
+                        <Layout
+                          connectionMode={connectionMode}
+                          onLocalBackendFailure={engine.onFailure}
+                          onBackendRecoveryScopeChanged={engine.clear}
+                        />
                       </Suspense>
                     </AppModalBlockedContext>
                   </div>
