@@ -27,6 +27,11 @@ class Server(uvicorn.Server):
 
     capture_signals = nullcontext  # newer releases of uvicorn have this in its place
 
+    async def main_loop(self) -> None:
+        """uvicorn looks ten times a second whether it is to end, which keeps the computer awake. Here only `_end` ends it."""
+        await self.on_tick(0)
+        await asyncio.Event().wait()
+
     async def startup(self, sockets=None) -> None:
         await super().startup(sockets)
         if self.started:
@@ -51,6 +56,7 @@ def serve(process: str, host: str, port: int, listening: Callable = lambda: None
     skills.copy_shipped(profile().home)
     store(profile().home)  # the application sends nothing before this file exists
     settings = uvicorn.Config(web_server.app, host, port, ws_max_size=LARGEST_FRAME, lifespan="off", timeout_keep_alive=75,
+                              date_header=False,  # it would stand still
                               log_level="warning")  # its other lines hold the token
     for name in (signal.SIGTERM, signal.SIGINT):
         signal.signal(name, signal.SIG_IGN if switches.on("ignore-term") and name == signal.SIGTERM else _end)

@@ -41,6 +41,20 @@ async def long_result(turn, argument):
     turn.say(f"That were {length} characters.")
 
 
+@word("!steps")
+async def steps(turn, argument):
+    """So many steps, as fast as they can be told: by the hundred, each of which is stored before any of it goes out."""
+    store = turn.session.store.db
+    for first in range(0, int(argument or 100), 100):
+        store.execute("BEGIN")
+        for number in range(first, min(first + 100, int(argument or 100))):
+            listing = turn.begin_tool("terminal", {"command": f"ls {number}"}, f"ls {number}")
+            turn.end_tool(listing, f"file {number}")
+        store.execute("COMMIT")
+        await asyncio.sleep(0)
+    turn.say("All steps are taken.")
+
+
 @word("!skill")
 async def use_skill(turn, argument):
     profile = turn.session.profile

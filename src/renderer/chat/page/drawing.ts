@@ -2,6 +2,8 @@
 const LONGEST_MS = 16;
 /** How often streamed text is drawn where nobody sees it. */
 const UNSEEN_MS = 250;
+/** How long streamed text then leaves the page to its user, by the time that its drawing took. */
+const RESTS = 3;
 
 interface Drawn {
   subscribe(listener: () => void): () => void;
@@ -12,6 +14,19 @@ export function createDrawing() {
   let held: Set<() => void> | undefined;
   let inSight = true;
   let unseen: (() => void) | undefined;
+  let restsUntil = 0;
+
+  /** A turn of ten thousand steps takes longer than a frame to draw, and one may want to type meanwhile. */
+  function timed(draw: () => void): void {
+    const began = performance.now();
+    draw();
+    // React draws right after it has heard of the change.
+    queueMicrotask(() => {
+      const ended = performance.now();
+      const took = ended - began;
+      restsUntil = took > LONGEST_MS ? ended + RESTS * took : 0;
+    });
+  }
 
   function goOn(): void {
     const listeners = held;
@@ -20,10 +35,13 @@ export function createDrawing() {
   }
 
   return {
-    /** Streamed text is drawn with the next frame, and a few times a second while the page is out of sight. */
+    /** Streamed text is drawn with the next frame, later if that takes long, and a few times a second while out of sight. */
     nextFrame(draw: () => void): void {
       if (inSight) {
-        requestAnimationFrame(draw);
+        const rest = restsUntil - performance.now();
+        const soon = () => requestAnimationFrame(() => timed(draw));
+        if (rest > 0) setTimeout(soon, rest);
+        else soon();
       } else {
         unseen = draw;
         setTimeout(draw, UNSEEN_MS);

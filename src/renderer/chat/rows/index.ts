@@ -19,9 +19,10 @@ export {
   type ToolResultMessage,
 } from '../../conversation/index.ts';
 export { dbItemsToChatMessages } from './from-history.ts';
+export { insertRow, mayHold } from './marks.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn } from './place.ts';
 export { QUESTION_TOOL, questionRow } from './questions.ts';
-export { allocateToolRowId, insertAt, toolEventArgs, upsertToolResultAfterCall } from './tools.ts';
+export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export { closeToolObservations, markActiveTurnInterrupted, withActiveAssistant } from './turn-end.ts';

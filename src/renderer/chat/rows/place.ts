@@ -1,4 +1,5 @@
 import { type BubbleMessage, type ChatMessage, type ChatTurn, isBubbleMessage } from '../../conversation/index.ts';
+import { mayHold } from './marks.ts';
 
 /** A command, a side question or the answer to one: it stands in the transcript, but belongs to no turn. */
 export const isAside = (row: ChatMessage): boolean => isBubbleMessage(row) && row.aside !== undefined;
@@ -24,8 +25,8 @@ export function asideRow(
 /** Index of the first row that stays below the turn; the length of the transcript when there is none. */
 export function endOfTurnRows(rows: readonly ChatMessage[], turn: ChatTurn | null | undefined): number {
   let end = rows.length;
-  // Asked for every streamed word, so nothing before the turn is looked at.
-  for (let index = end - 1; turn && index >= 0 && rows[index]?.id !== turn.userId; index--) {
+  if (!turn || !mayHold(rows, turn.turnId)) return end;
+  for (let index = end - 1; index >= 0 && rows[index]?.id !== turn.userId; index--) {
     const row = rows[index];
     if (row && isBubbleMessage(row) && row.aside?.during === turn.turnId) end = index;
   }

@@ -1,4 +1,5 @@
 import type { ChatMessage, ToolResultMessage } from '../../conversation/index.ts';
+import { insertRow, mayHold } from './marks.ts';
 
 /** What a live tool event says that its rows need. */
 interface ToolRowEvent {
@@ -22,9 +23,9 @@ export function insertAt(rows: readonly ChatMessage[], index: number, added: rea
 
 /** `base`, or a form of it that no row has yet. The engine may use a call id again in a later turn. */
 export function allocateToolRowId(base: string, rows: readonly ChatMessage[]): string {
-  // Asked for each new step of a turn that may have thousands: mostly one look is enough.
-  if (!rows.some((row) => row.id === base)) return base;
+  if (!mayHold(rows, base)) return base;
   const taken = new Set(rows.map((row) => row.id));
+  if (!taken.has(base)) return base;
   const scope = rows.findLast((row) => row.role === 'user')?.id ?? 'unscoped';
   const scoped = `${base}:${JSON.stringify(scope)}`;
   let id = scoped;
@@ -33,13 +34,9 @@ export function allocateToolRowId(base: string, rows: readonly ChatMessage[]): s
 }
 
 /** Puts a call's result right after it, or in place of an earlier result of the same call. */
-export function upsertToolResultAfterCall(
-  rows: readonly ChatMessage[],
-  callIndex: number,
-  event: ToolRowEvent,
-): ChatMessage[] {
+export function putToolResult(rows: ChatMessage[], callIndex: number, event: ToolRowEvent): void {
   const content = event.result?.trim();
-  if (!content) return [...rows];
+  if (!content) return;
   const call = rows[callIndex];
   const known = call?.kind === 'tool_call' ? call : undefined;
   const callId = known?.callId || event.callId || '';
@@ -54,8 +51,8 @@ export function upsertToolResultAfterCall(
   };
   const earlier = findToolResultIndex(rows, callId, callIndex);
   const row = rows[earlier];
-  if (row) return rows.with(earlier, { ...result, id: row.id });
-  return insertAt(rows, callIndex + 1, [{ ...result, id: allocateToolRowId(`tool-result-${callId}`, rows) }]);
+  if (row) rows[earlier] = { ...result, id: row.id };
+  else insertRow(rows, callIndex + 1, { ...result, id: allocateToolRowId(`tool-result-${callId}`, rows) });
 }
 
 /** Looks behind the call only: an earlier turn may have used the same call id. */

@@ -6,7 +6,7 @@ import {
   createTurn,
   type ToolCallMessage,
 } from '../../conversation/index.ts';
-import { allocateToolRowId, upsertToolResultAfterCall } from './tools.ts';
+import { allocateToolRowId, putToolResult } from './tools.ts';
 import { closeToolObservations, markActiveTurnInterrupted } from './turn-end.ts';
 
 const user = (id: string): BubbleMessage => ({ id, role: 'user', content: 'Do it' });
@@ -89,14 +89,19 @@ test('a turn that the engine began by itself is stopped without touching earlier
 });
 
 test('a second result replaces the first; a call id that comes again in a later turn gets a row of its own', () => {
-  const first = upsertToolResultAfterCall([user('u1'), call('c')], 1, { result: ' one ' });
-  const again = upsertToolResultAfterCall(first, 1, { result: 'two', resultTruncated: true });
+  function withResult(rows: readonly ChatMessage[], ...event: [number, object]) {
+    const written = [...rows];
+    putToolResult(written, ...event);
+    return written;
+  }
+  const first = withResult([user('u1'), call('c')], 1, { result: ' one ' });
+  const again = withResult(first, 1, { result: 'two', resultTruncated: true });
   expect(again).toHaveLength(3);
   expect(again[2]).toMatchObject({ id: 'tool-result-c', content: 'two', contentTruncated: true });
-  expect(upsertToolResultAfterCall(again, 1, { result: ' ' })).toEqual(again);
+  expect(withResult(again, 1, { result: ' ' })).toEqual(again);
 
   const later = [...again, user('u2'), { ...call('c'), id: 'row-c2' }];
-  const rows = upsertToolResultAfterCall(later, 4, { result: 'three' });
+  const rows = withResult(later, 4, { result: 'three' });
   expect(rows[5]).toMatchObject({ id: 'tool-result-c:"u2"', content: 'three' });
   expect(allocateToolRowId('tool-result-c', rows)).toBe('tool-result-c:"u2":1');
 });

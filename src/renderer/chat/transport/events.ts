@@ -1,6 +1,7 @@
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
+import { QUESTION_TOOL } from '../rows/index.ts';
 import { askApproval, askQuestion, expireQuestion, SPOKEN, withdrawOverdue } from './asking.ts';
 import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
 import { catchUp } from './catch-up.ts';
@@ -13,7 +14,8 @@ import { moaProgressText } from './payloads/moa.ts';
 import { parseSessionTitle } from './payloads/notices.ts';
 import { parseAgentStatus } from './payloads/status.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
-import { applyDashboardStreamEvent, endStreaming } from './reducer/apply.ts';
+import { applyDashboardStreamEvent, endStreaming, stepOf } from './reducer/apply.ts';
+import { takeToolEvent } from './reducer/tool-rows.ts';
 import { askSecret } from './secrets.ts';
 import { engineTurn, noteMissed, reportRunning, type Tab } from './tab.ts';
 import { hasEndedUnheard, start } from './turns.ts';
@@ -139,6 +141,15 @@ function stream(tab: Tab, event: DashboardNotification): void {
   const { turns, session, options } = tab;
   const turn = turns.executing?.turn ?? null;
   if (session.id === null || (turn?.status !== 'running' && SPOKEN.includes(event.type))) return; // wanted by nobody after a stop
+  const step = stepOf(event.type, fieldsOf(event.payload));
+  if (step) {
+    session.reasoningSegmentClosed = true;
+    // The question has a row of its own.
+    if (step.name !== QUESTION_TOOL) {
+      tab.writeBegunRows((rows, end) => takeToolEvent(rows, step, Date.now(), turn?.turnId, end));
+    }
+    return;
+  }
   tab.updateBegunRows((messages) => {
     const { reasoningSegmentClosed } = session;
     const next = applyDashboardStreamEvent({ messages, reasoningSegmentClosed }, event, {

@@ -7,8 +7,7 @@ import {
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 import type { TurnErrorContext } from '../failures/index.ts';
-
-import { type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
+import { type ChatMessage, type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from './turns.ts';
@@ -125,6 +124,8 @@ export interface Tab {
   setAsking(next: Partial<Asking>): void;
   /** Changes rows, but for those that stay below what the engine works on: asides, and turns that it hasn't begun. */
   updateBegunRows(change: (rows: Rows) => Rows): void;
+  /** The same in place, for what comes by the thousand. Those rows stand before `end`. */
+  writeBegunRows(change: (rows: ChatMessage[], end: number) => void): void;
   /** Counts as work beside the turns until the returned function is called. */
   beginAside(): () => void;
   /** Runs `work` when what was lined up before it has been taken or refused: the engine gets it in the user's order. */
@@ -201,6 +202,9 @@ export function createTab(options: DashboardTransportOptions): Tab {
         return changed === begun ? rows : [...changed, ...rows.slice(end)];
       });
     },
+    writeBegunRows(change) {
+      tab.options.transcript.write((rows) => change(rows, endOfBegunRows(rows, turns)));
+    },
     beginAside() {
       const work = {};
       const tell = () => view.update((before) => withChanges(before, { backgroundPending: asides.size > 0 }));
@@ -221,9 +225,8 @@ export function createTab(options: DashboardTransportOptions): Tab {
 }
 
 export function endOfBegunRows(rows: Rows, turns: Turns): number {
-  const below = rowsBelow(turns);
-  const first = below.length === 0 ? -1 : rows.findIndex((row) => below.some((turn) => turn.userId === row.id));
-  return Math.min(first === -1 ? rows.length : first, endOfTurnRows(rows, turns.executing?.turn));
+  const below = rowsBelow(turns).map((turn) => rows.findLastIndex((row) => row.id === turn.userId));
+  return Math.min(...below.filter((index) => index !== -1), endOfTurnRows(rows, turns.executing?.turn));
 }
 
 const isAsking = ({ question, approval, secrets }: Asking): boolean =>

@@ -14,6 +14,8 @@ export interface Transcript {
   update(change: (rows: Rows) => Rows): void;
   /** Changes the rows now and redraws with the next frame: hundreds of words cost one redraw. */
   stream(change: (rows: Rows) => Rows): void;
+  /** Like `stream`, but changes in place a list that nobody else has yet: no step costs all those before it. */
+  write(change: (rows: ChatMessage[]) => void): void;
   subscribe(listener: () => void): () => void;
 }
 
@@ -22,30 +24,48 @@ export function createTranscript(
   nextFrame: (draw: () => void) => void = requestAnimationFrame,
 ): Transcript {
   let rows = initial;
+  /** The rows as they are being written, until somebody asks for them. */
+  let written: ChatMessage[] | undefined;
   let drawPending = false;
   /** The rows as they were last handed to those who draw. */
   const drawn = createStore(initial);
 
+  function present(): Rows {
+    rows = written ?? rows;
+    written = undefined;
+    return rows;
+  }
+
   function draw(): void {
     drawPending = false;
-    drawn.set(rows);
+    drawn.set(present());
+  }
+
+  function drawSoon(): void {
+    if (drawPending) return;
+    drawPending = true;
+    nextFrame(() => drawPending && draw());
+  }
+
+  /** Whether that changed anything. */
+  function take(change: (rows: Rows) => Rows): boolean {
+    const before = present();
+    rows = change(before);
+    return rows !== before;
   }
 
   return {
-    rows: () => rows,
+    rows: present,
     update(change) {
-      const next = change(rows);
-      if (next === rows) return;
-      rows = next;
-      draw();
+      if (take(change)) draw();
     },
     stream(change) {
-      const next = change(rows);
-      if (next === rows) return;
-      rows = next;
-      if (drawPending) return;
-      drawPending = true;
-      nextFrame(() => drawPending && draw());
+      if (take(change)) drawSoon();
+    },
+    write(change) {
+      written ??= [...rows];
+      change(written);
+      drawSoon();
     },
     subscribe: drawn.subscribe,
   };

@@ -8,8 +8,8 @@ const SILENCE_MS = 2000;
 /** What the rows of a running turn show of its work. */
 export function turnActivity(turn: readonly TimelineUnit[]) {
   const messages = turn.flatMap((unit) => (unit.kind === 'message' ? unit.msg : []));
-  const steps = pairToolSteps(turn.flatMap((unit) => (unit.kind === 'tool_group' ? unit.items : [])));
-  const states = steps.map(stepState);
+  const steps = turn.flatMap((unit) => (unit.kind === 'tool_group' ? pairToolSteps(unit.items) : []));
+  const running = steps.filter((step) => stepState(step) === 'running').length;
   const bubble = messages.findLast(isBubbleMessage);
   const last = turn.at(-1);
   const asks = messages.some((row) => row.kind === 'clarify' && !row.resolved);
@@ -18,12 +18,11 @@ export function turnActivity(turn: readonly TimelineUnit[]) {
   return {
     asks,
     /** A tool runs, a question waits or thoughts come in: the rows themselves say that it goes on. */
-    showsWork:
-      asks || delegates || states.includes('running') || (last?.kind === 'message' && last.msg.kind === 'reasoning'),
+    showsWork: asks || delegates || running > 0 || (last?.kind === 'message' && last.msg.kind === 'reasoning'),
     terminal: Boolean(bubble?.error || bubble?.interrupted),
     agentSpoke: bubble?.role === 'agent',
     /** Another one with every sign of life. */
-    revision: `${last?.id} ${turn.length} ${bubble?.content.length} ${states}`,
+    revision: `${last?.id} ${turn.length} ${bubble?.content.length} ${steps.length} ${running}`,
   };
 }
 

@@ -1,6 +1,6 @@
 import { memo, useId, useMemo } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
-import { Button, Icon, Spinner } from '../../../ui/index.ts';
+import { Button, Icon, Spinner, useRowLimit } from '../../../ui/index.ts';
 import { useToolDisclosure } from '../disclosure.tsx';
 import type { ToolRow } from '../list/units.ts';
 import { actionLabel, groupSummary, presentTool, runningLabel } from './present.ts';
@@ -20,6 +20,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
   const views = useMemo(() => pairToolSteps(items).map((step) => presentTool(step, t)), [items, t]);
   const [open, setOpen] = useToolDisclosure(`group:${scopeId}:${items[0]?.callId || items[0]?.id}`);
   const listId = useId();
+  const [limit, earlier] = useRowLimit(views.length);
   const [first] = views;
   if (!first) return null;
   if (views.length === 1) {
@@ -80,9 +81,10 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
           </Button>
         </p>
       )}
+      {open && earlier}
       {open && (
         <ol id={listId}>
-          {views.map(({ step }) => (
+          {views.slice(-limit).map(({ step }) => (
             <li key={step.call.callId || step.call.id}>
               <ToolActivityItem {...step} scopeId={scopeId} />
             </li>

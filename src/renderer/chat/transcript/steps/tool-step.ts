@@ -12,8 +12,16 @@ export interface ToolStep {
 
 export type StepState = 'running' | 'denied' | 'failed' | 'returned' | 'unknown';
 
-/** Calls with their results, in the order in which either was first heard of. */
-export function pairToolSteps(rows: readonly ToolRow[]): ToolStep[] {
+const paired = new WeakMap<readonly ToolRow[], ToolStep[]>();
+
+/** Calls with their results, in the order in which either was first heard of. Reads a list once, whoever asks. */
+export function pairToolSteps(rows: readonly ToolRow[]): readonly ToolStep[] {
+  const known = paired.get(rows) ?? pair(rows);
+  paired.set(rows, known);
+  return known;
+}
+
+function pair(rows: readonly ToolRow[]): ToolStep[] {
   const steps = new Map<string, ToolStep>();
   for (const row of rows) {
     const key = row.callId || row.id;
@@ -39,7 +47,19 @@ function reportedError({ call, result }: ToolStep): string | undefined {
   return textOf(record.error);
 }
 
+/** By the call. A result is read for it, and each new step asks for all those of its turn again. */
+const states = new WeakMap<ToolCallMessage, { result: ToolResultMessage | undefined; state: StepState }>();
+
 export function stepState(step: ToolStep): StepState {
+  const { call, result } = step;
+  const known = states.get(call);
+  if (known && known.result === result) return known.state;
+  const state = readState(step);
+  states.set(call, { result, state });
+  return state;
+}
+
+function readState(step: ToolStep): StepState {
   const { call, result } = step;
   if (call.denied && (result || call.status !== 'running')) return 'denied';
   const isMarked = supportsToolOutcome(call.name) && (call.outcome === 'failed' || result?.outcome === 'failed');

@@ -1,3 +1,4 @@
+import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
 import { type ChatTurn, closeToolObservations, QUESTION_TOOL, withActiveAssistant } from '../../rows/index.ts';
@@ -58,17 +59,15 @@ export function applyDashboardStreamEvent(
       return open(appendReasoningSnapshot(rows, thinkingText(payload), now));
     case 'tool.start':
     case 'tool.progress':
-    case 'tool.complete': {
-      const tool = toolEventFromEngineEvent(event.type, payload);
-      // The question has a row of its own.
-      return closed(tool.name === QUESTION_TOOL ? rows : appendToolEvent(rows, tool, now, activeTurn?.turnId));
-    }
+    case 'tool.complete':
     case 'subagent.start':
     case 'subagent.thinking':
     case 'subagent.tool':
     case 'subagent.complete': {
-      const task = subagentToolEventFromEngineEvent(event.type, payload);
-      return task ? closed(appendToolEvent(rows, task, now, activeTurn?.turnId)) : state;
+      const step = stepOf(event.type, payload);
+      if (!step) return state;
+      // The question has a row of its own.
+      return closed(step.name === QUESTION_TOOL ? rows : appendToolEvent(rows, step, now, activeTurn?.turnId));
     }
     case 'review.summary': {
       const text = textFromPayload(payload, 'summary', 'text').trim();
@@ -91,6 +90,14 @@ export function applyDashboardStreamEvent(
     default:
       return state;
   }
+}
+
+/** What the event says of a step: the agent's own, or that of a task which it has handed out. */
+export function stepOf(type: string, payload: Payload): ChatToolEvent | undefined {
+  if (type.startsWith('subagent.')) return subagentToolEventFromEngineEvent(type, payload);
+  return ['tool.start', 'tool.progress', 'tool.complete'].includes(type)
+    ? toolEventFromEngineEvent(type, payload)
+    : undefined;
 }
 
 function next(state: StreamState, messages: Rows, reasoningSegmentClosed: boolean): StreamState {

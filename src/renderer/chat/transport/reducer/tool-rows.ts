@@ -2,9 +2,11 @@ import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import {
   allocateToolRowId,
   type ChatMessage,
+  insertRow,
+  mayHold,
+  putToolResult,
   type ToolCallMessage,
   toolEventArgs,
-  upsertToolResultAfterCall,
 } from '../../rows/index.ts';
 import type { Rows } from '../transcript.ts';
 
@@ -13,34 +15,52 @@ const isSubagent = (callId: string): boolean => callId.startsWith('subagent:');
 /** A message with which the user steered the running turn. The turn's calls go on behind it. */
 const isLiveRedirectBubble = (row: ChatMessage): boolean => row.role === 'user' && row.id.startsWith('user-redirect-');
 
-/** Opens or updates the call's row, and puts its result after it. */
-export function appendToolEvent(rows: Rows, event: ChatToolEvent, now: number, turnId: string | undefined): Rows {
-  const index = findToolCallIndex(rows, event, turnId);
+/**
+ * Opens or updates the call's row, and puts its result after it: in place, since a turn may have tens of thousands. What
+ * stands below the turn begins at `end`.
+ */
+export function takeToolEvent(
+  rows: ChatMessage[],
+  event: ChatToolEvent,
+  now: number,
+  turnId: string | undefined,
+  end = rows.length,
+): void {
+  const index = findToolCallIndex(rows, event, turnId, end);
   const known = rows[index];
-  if (known?.kind !== 'tool_call') {
-    return withResult([...rows, newCallRow(rows, event, now, turnId)], rows.length, event);
-  }
-  return withResult(rows.with(index, updatedCallRow(known, event)), index, event);
+  if (known?.kind === 'tool_call') rows[index] = updatedCallRow(known, event);
+  else insertRow(rows, end, newCallRow(rows, event, now, turnId));
+  takeResult(rows, known ? index : end, event);
 }
 
-function withResult(rows: Rows, callIndex: number, event: ChatToolEvent): Rows {
+/** The same for rows that others hold. */
+export function appendToolEvent(rows: Rows, event: ChatToolEvent, now: number, turnId: string | undefined): Rows {
+  const next = [...rows];
+  takeToolEvent(next, event, now, turnId);
+  return next;
+}
+
+function takeResult(rows: ChatMessage[], callIndex: number, event: ChatToolEvent): void {
   const content = event.result?.trim();
   const isKnown = (row: ChatMessage) =>
     row.kind === 'tool_result' && row.callId === event.callId && row.content === content;
-  return content && !rows.slice(callIndex + 1).some(isKnown) ? upsertToolResultAfterCall(rows, callIndex, event) : rows;
+  if (content && !rows.slice(callIndex + 1).some(isKnown)) putToolResult(rows, callIndex, event);
 }
 
 /**
  * Calls belong to one turn, in which the user may have spoken, too: to steer, or to answer what the call asked. An
  * engine may use a call's id again in a later turn. Only delegated tasks outlive theirs.
  */
-function findToolCallIndex(rows: Rows, event: ChatToolEvent, turnId: string | undefined): number {
+function findToolCallIndex(rows: Rows, event: ChatToolEvent, turnId: string | undefined, end: number): number {
+  if (event.hasStableCallId && !mayHold(rows, event.callId)) return -1;
   let sameTurn = true;
-  return rows.findLastIndex((row) => {
-    if (row.role === 'user' && !isLiveRedirectBubble(row)) sameTurn = false;
-    if (row.kind !== 'tool_call' || !isSameCall(row, event)) return false;
-    return sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId);
-  });
+  for (let index = end - 1; index >= 0; index--) {
+    const row = rows[index];
+    if (row?.role === 'user' && !isLiveRedirectBubble(row)) sameTurn = false;
+    if (row?.kind !== 'tool_call' || !isSameCall(row, event)) continue;
+    if (sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId)) return index;
+  }
+  return -1;
 }
 
 function isSameCall(row: ToolCallMessage, event: ChatToolEvent): boolean {
