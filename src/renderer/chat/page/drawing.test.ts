@@ -56,3 +56,21 @@ test('text that streams out of sight is drawn four times a second, and at once w
   vi.advanceTimersByTime(17);
   expect(drawn).toHaveBeenCalledTimes(before + 2);
 });
+
+test('what takes long to draw is drawn less often, and the rest of the time is the user’s', async () => {
+  const { nextFrame } = createDrawing();
+  const begun = performance.now();
+  let drawn = 0;
+  const draw = () => {
+    drawn += 1;
+    vi.advanceTimersByTime(50); // So long the page is busy.
+  };
+  while (performance.now() - begun < 2000) {
+    const before = drawn;
+    nextFrame(draw);
+    while (drawn === before) await vi.advanceTimersByTimeAsync(5);
+    await null;
+  }
+  expect(drawn).toBeGreaterThan(5);
+  expect(drawn * 50).toBeLessThan(2000 / 3);
+});

@@ -1,7 +1,15 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
-import { type ChatReadinessResult, signalChatReadinessInvalidated, useChatReadiness } from './index.ts';
+import { createSwitchBarrier, useChatModel } from '../route/index.ts';
+import { ChatRunActivity } from '../runs/index.ts';
+import {
+  type ChatReadinessResult,
+  readManagedRelayFlag,
+  signalChatReadinessInvalidated,
+  useChatReadiness,
+  useManagedRelayFlag,
+} from './index.ts';
 
 const missing: ChatReadinessResult = { ok: false, code: 'MISSING_API_KEY' };
 
@@ -45,4 +53,36 @@ test('only the latest of several checks counts, and a check that fails stops nob
   act(() => tell('onChatReadinessInvalidated'));
   await act(async () => checks[3]?.reject(new Error('not-available')));
   expect(ready()).toBe(true);
+});
+
+test.each([
+  ['a new chat', null],
+  ['a stored one', 'talk'],
+])('%s asks for each thing once, in whatever order the answers come', async (_, initialSessionId) => {
+  const route = { provider: 'custom', model: 'm', baseUrl: 'http://127.0.0.1/v1' };
+  const library = Promise.withResolvers<unknown>();
+  const own = Promise.withResolvers<unknown>();
+  const { asked } = stubApi({
+    getModelConfig: () => route,
+    listModels: () => library.promise,
+    getSessionModelOverride: () => own.promise,
+    getModelContextAccount: () => ({ choices: [], menuProviders: [], token: '' }),
+  });
+  const input = { profile: 'work', initialSessionId, sessionId: initialSessionId, activity: new ChatRunActivity() };
+  const barrier = createSwitchBarrier();
+  renderHook(() => {
+    const model = useChatModel({ ...input, barrier, isUntouched: () => true });
+    useChatReadiness(
+      { profile: 'work', modelOverride: model.session.override ?? undefined, ...model.route },
+      model.routeKnown,
+    );
+    useManagedRelayFlag();
+  });
+  void readManagedRelayFlag();
+  await act(async () => {});
+  await act(async () => library.resolve([{ ...route, id: 'm', name: 'm', createdAt: 0 }]));
+  await act(async () => own.resolve({ ...route, model: 'own' }));
+  const questions = asked.mock.calls.map((question) => JSON.stringify(question));
+  expect(questions.filter((question) => question.includes('validateChatReadiness'))).toHaveLength(1);
+  expect(questions).toEqual([...new Set(questions)]);
 });

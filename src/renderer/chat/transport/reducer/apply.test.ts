@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { type BubbleMessage, type ChatMessage, createTurn } from '../../rows/index.ts';
-import { applyDashboardStreamEvent, type StreamOptions, type StreamState } from './apply.ts';
+import { createTranscript } from '../transcript.ts';
+import { applyDashboardStreamEvent, type StreamOptions, type StreamState, stepOf } from './apply.ts';
+import { takeToolEvent } from './tool-rows.ts';
 
 const turn = createTurn('user');
 const question: BubbleMessage = { id: turn.userId, role: 'user', content: 'Q', turnId: turn.turnId };
@@ -152,3 +154,38 @@ test.each<[string, object, readonly string[] | undefined]>([
   ['the same in a file', { findings: ['invisible_unicode_U+200B'], name: 'read' }, ['invisible_unicode_U+200B']],
   ['a low risk', { findings: ['x'], risk: 'low' }, undefined],
 ])('a warning on a tool’s output: %s', (_, report, findings) => expect(riskOf(report)).toEqual(findings));
+
+test('steps that are written in place read as those of fresh rows, whoever looks and writes meanwhile', () => {
+  let seed = 7;
+  const pick = (count: number) => {
+    seed = (seed * 16807) % 2147483647;
+    return seed % count;
+  };
+  const transcript = createTranscript([question], () => {});
+  let fresh: readonly ChatMessage[] = [question];
+  for (let count = 0; count < 500; count++) {
+    const kind = pick(40);
+    if (kind === 0) {
+      const row: BubbleMessage = { id: `user-${count}`, role: 'user', content: 'Next' };
+      transcript.update((rows) => [...rows, row]);
+      fresh = [...fresh, row];
+    } else {
+      const call = `c${Math.max(0, count - pick(6))}`;
+      const [type, payload] = pick(2) ? begin(call) : end(call, { result: `${pick(3)}` });
+      const step = stepOf(type, payload as Record<string, unknown>);
+      if (step) transcript.write((rows) => takeToolEvent(rows, step, 1, 'turn'));
+      // Copies of the rows are new to whatever remembers rows.
+      const state = { messages: structuredClone(fresh), reasoningSegmentClosed: false };
+      const activeTurn = { ...turn, turnId: 'turn' };
+      fresh = applyDashboardStreamEvent(state, { type, payload }, { activeTurn, now: 1 }).messages;
+    }
+    if (pick(10) > 0) continue;
+    const seen = transcript.rows();
+    const before = [...seen];
+    transcript.write((rows) => rows.push({ id: `last-${count}`, role: 'agent', content: '' }));
+    expect(seen).toEqual(before);
+    transcript.update((rows) => rows.slice(0, -1));
+  }
+  expect(transcript.rows()).toEqual(fresh);
+  expect(new Set(fresh.map(({ id }) => id)).size).toBe(fresh.length);
+});
