@@ -15,7 +15,7 @@ import { meantLines } from './meant-lines.ts';
 import { keepSigns } from './meant-signs.ts';
 import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
-import { dropStandIns, withAddressEnds, withStandIns } from './stand-ins.ts';
+import { dropStandIns, RESERVED, withAddressEnds, withStandIns } from './stand-ins.ts';
 import { leastWidth } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
@@ -45,10 +45,10 @@ interface MarkdownBlockProps {
 export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, grows }: MarkdownBlockProps) {
   const { t } = useI18n();
   // An embedded picture is long, but only its mark is read.
-  const mayFit = text.length <= LONGEST_BLOCK || text.includes('](data:image/');
+  const mayFit = (text.length <= LONGEST_BLOCK || text.includes('](data:image/')) && !RESERVED.test(text);
   const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
   const asWritten = <AsWritten text={text} id={id} />;
-  if (marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
+  if (!mayFit || marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
   return (
     <ErrorBoundary fallback={() => asWritten}>
       <BlockContext value={{ id, media }}>
@@ -57,7 +57,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, g
           remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
           components={MARKDOWN_COMPONENTS}
         >
-          {withStandIns(meantLines(marked, { isModels, grows }))}
+          {meantLines(withStandIns(marked, grows), { isModels, grows })}
         </ReactMarkdown>
       </BlockContext>
     </ErrorBoundary>

@@ -1,4 +1,5 @@
-const FENCE = /^\s*(`{3,}|~{3,})(.*)$/;
+const FENCE = /^\s*(`{3,}|~{3,})([\s\S]*)$/;
+const FIRST_FENCE = /^\s*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})([\s\S]*)$/;
 export const LIST_ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m;
 
@@ -16,18 +17,23 @@ export function markdownBlocks(text: string): string[] {
   if (staysWhole(text)) return [text];
   const blocks: string[] = [];
   let block: string[] = [];
+  /** The first line of the block with words. */
+  let first: string | undefined;
   let fence: string | undefined;
   let afterBlank = false;
   for (const line of text.split('\n')) {
-    if (afterBlank && fence === undefined && beginsBlock(line, block)) {
+    const isBlank = line.trim() === '';
+    if (afterBlank && !isBlank && fence === undefined && first !== undefined && beginsBlock(line, first)) {
       blocks.push(block.join('\n'));
       block = [];
+      first = undefined;
     }
     block.push(line);
-    afterBlank = line.trim() === '';
+    if (!isBlank) first ??= line;
+    afterBlank = isBlank;
     fence = fenceAfter(line, fence);
   }
-  if (block.some((line) => line.trim() !== '')) blocks.push(block.join('\n'));
+  if (first !== undefined) blocks.push(block.join('\n'));
   return blocks;
 }
 
@@ -40,7 +46,7 @@ export const isDocument = (fence: string | undefined): boolean => fence?.include
  * with code in it with one kind of fence: there, one with a language opens, and the next without one closes the same.
  */
 export function fenceAfter(line: string, open: string | undefined): string | undefined {
-  const [, run = '', rest = ''] = FENCE.exec(line) ?? [];
+  const [, run = '', rest = ''] = (open === undefined ? FIRST_FENCE : FENCE).exec(line) ?? [];
   if (open === undefined) {
     const opens = run !== '' && !(run[0] === '`' && rest.includes('`'));
     return opens ? run + (DOCUMENT.test(rest) ? ' ' : '') : undefined;
@@ -53,9 +59,7 @@ export function fenceAfter(line: string, open: string | undefined): string | und
 }
 
 /** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */
-function beginsBlock(line: string, block: readonly string[]): boolean {
-  const first = block.find((one) => one.trim() !== '');
-  if (first === undefined || line.trim() === '') return false;
+function beginsBlock(line: string, first: string): boolean {
   return LIST_ITEM.test(first) ? !/^\s/.test(line) && !LIST_ITEM.test(line) : !/^(?: {4}|\t)/.test(line);
 }
 

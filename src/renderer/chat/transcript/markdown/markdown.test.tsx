@@ -45,6 +45,20 @@ a_1 \\
     '1. a\n  - b\n    - c\n2. d',
     '<ol><li value="1">a<ul><li>b<ul><li>c</li></ul></li></ul></li><li value="2">d</li></ol>',
   ],
+  [
+    String.raw`Use \`grep '\[a_1'\`, \[ or \[api_client\] and **[P](https://a.ex/P_\(q_lang\))**`.replaceAll(
+      '\\`',
+      '`',
+    ),
+    String.raw`<p>Use <code>grep '\[a_1'</code>, [ or [api_client] and <strong><a href="https://a.ex/P_(q_lang)">P</a></strong></p>`,
+  ],
+  [
+    String.raw`|a|b|
+|-|-|
+|\(\|x_1\|\)|2|`,
+    String.raw`<div class="table"><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>\(\|x_1\|\)</td><td>2</td></tr></tbody></table></div>`,
+  ],
+  ['1. a\n 2. b', '<ol><li value="1">a</li><li value="2">b</li></ol>'],
   ['打开"https://a.example/b"或', '<p>打开"<a href="https://a.example/b">https://a.example/b</a>"或</p>'],
   ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],
   ['<a>\n  <b>\n\nH<sub>2</sub>', '<p class="plain">&lt;a&gt;  &lt;b&gt;</p><p>H&lt;sub&gt;2&lt;/sub&gt;</p>'],
@@ -59,7 +73,32 @@ test.each([
   ['a **b `c', '<p>a <strong>b <code>c</code></strong></p>'],
   ['see [docs](https://a.ex', '<p>see docs</p>'],
   ['Text\n-', '<p>Text</p>'],
+  ['2 ** 3', '<p>2 ** 3</p>'],
   ['Text\n\n| a | b |\n|--', '<p>Text</p>'],
 ])('while it grows, no sign flashes: %s', (text, expected) => {
   expect(drawn(text, true)).toBe(expected);
+});
+
+const CODE = ['x: 1', '---', '##y', '|a|', 'b', '', '= 1\tz', String.raw`\[a_1 C:\_b **`];
+
+test.each<[string, string[]]>([
+  ['in a fence', ['```', ...CODE, '```']],
+  ['with line ends of Windows', ['```\r', ...CODE.map((line) => `${line}\r`), '```']],
+  ['indented', ['Text', '', ...CODE.map((line) => `    ${line}`)]],
+  ['that begins beside an item’s mark', ['- ```', ...CODE.map((line) => `  ${line}`), '  ```']],
+  ['further left than its fence', ['1. a', '  - b', '  ```', ...CODE, '  ```']],
+  ['below a nested item, after a tab', ['1. a', '  - b', '    ```', ...CODE.map((line) => `\t${line}`), '    ```']],
+])('code %s stays as it was written', (_, lines) => {
+  const { container } = render(<AgentMarkdown scope="answer">{lines.join('\n')}</AgentMarkdown>);
+  expect(Array.from(container.querySelectorAll('pre'), (code) => code.textContent)).toEqual([CODE.join('\n')]);
+});
+
+test.each([
+  ['an endless address', `![](data:image/png,a)${'www.'.repeat(100_000)}`],
+  ['a link that never ends', `[a](${'(ab'.repeat(20)} x`],
+  ['empty lines', `${'\n'.repeat(100_000)}a`],
+])('%s is read in time', (_, text) => {
+  const began = performance.now();
+  drawn(text, true);
+  expect(performance.now() - began).toBeLessThan(10_000);
 });

@@ -1,3 +1,4 @@
+import { columnOf } from './columns.ts';
 import { fenceAfter, isDocument } from './markdown-blocks.ts';
 import { nestItems } from './nested-items.ts';
 import { withoutOpenEnd } from './open-end.ts';
@@ -6,6 +7,8 @@ const FENCE_SIGN = /[`~](?=[`~]{2})/;
 const TABLE_ROW = /^\s*\|.*\|\s*$/;
 /** A heading whose blank was forgotten. A single sign may be a number's or a tag's. */
 const HEADING = /^( {0,3}#{2,6})(?=[^\s#])/;
+
+const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/;
 
 interface Origin {
   /** Written by a model, line by line as it means it. */
@@ -18,6 +21,9 @@ interface Origin {
 export function meantLines(text: string, { isModels, grows }: Origin): string {
   let fence: string | undefined;
   let above = '';
+  /** Where the words begin of the item that is open: what stands four further right, below an empty line, is code. */
+  let words = 0;
+  let isIndentedCode = false;
   const nest = nestItems();
   const lines = text.split('\n').map((written) => {
     const before = fence;
@@ -28,9 +34,13 @@ export function meantLines(text: string, { isModels, grows }: Origin): string {
     if (before !== undefined || fence !== undefined || !isModels) return line;
     const upper = above;
     above = line;
+    if (line.trim() === '') return line;
+    isIndentedCode = (isIndentedCode || upper.trim() === '') && columnOf(line) >= words + 4;
+    if (isIndentedCode) return line;
+    words = ITEM.exec(line)?.[0].length ?? words;
     // Three dashes part what is above from what follows, and text without bars is no row.
     const isApart = line.trim() === '---' || (TABLE_ROW.test(upper) && !line.includes('|'));
-    return (isApart && upper.trim() !== '' && line.trim() !== '' ? '\n' : '') + line.replace(HEADING, '$1 ');
+    return (isApart && upper.trim() !== '' ? '\n' : '') + line.replace(HEADING, '$1 ');
   });
-  return (grows && fence === undefined ? withoutOpenEnd(lines) : lines).join('\n');
+  return (grows && fence === undefined && !isIndentedCode ? withoutOpenEnd(lines) : lines).join('\n');
 }

@@ -1,35 +1,62 @@
 /**
  * Some signs aren't meant for Markdown's reader. While it reads, others stand in their places, which it takes for
- * letters. In code they do no harm either, since all come back.
+ * letters. No text may hold those itself.
  */
-const SIGNS = '\\_*~[]<>&#+=-';
+const SIGNS = '\\_*~[]<>&#+=-|';
 const FIRST_STAND_IN = 0xfdd4;
-const STAND_INS = /[\ufdd4-\ufde0]/g;
+const STAND_INS = /[\ufdd4-\ufde1]/g;
+export const RESERVED = /[\ufdd0-\ufdef]/;
 
 const hide = (text: string): string =>
-  text.replace(/[\\_*~[\]<>&#+=-]/g, (sign) => String.fromCharCode(FIRST_STAND_IN + SIGNS.indexOf(sign)));
+  text.replace(/[\\_*~[\]<>&#+=|-]/g, (sign) => String.fromCharCode(FIRST_STAND_IN + SIGNS.indexOf(sign)));
 
 /**
  * Chinese leaves no blank behind an address, and the reader takes all up to the next blank for its part. So a blank
  * stands there; its mark tells it from the writer's own.
  */
 const END = ' \ufdd2';
-const BEFORE_CHINESE_MARK =
-  /(?<!\]\(\s*|<)\b(?:https?:\/\/|www\.)[^\s<>"‘’“”—…、。〈-】〔-〟！（），．：；？～]+(?=["‘’“”—…、。〈-】〔-〟！（），．：；？～])/g;
+const ADDRESS = /(\]\(\s*|<)?\b(?:https?:\/\/|www\.)[^\s<>"‘’“”—…、。〈-】〔-〟！（），．：；？～]+/g;
+const CHINESE_MARK = /["‘’“”—…、。〈-】〔-〟！（），．：；？～]/;
 
-/** In TeX, up to its end or, while it is being written, that of the text. */
-const FORMULA = /\\\[[\s\S]+?(?:\\\]|$(?![\s\S]))|\\\([^\n]+?(?:\\\)|$)|^[ \t]*\$\$[^$]+(?:\$\$|$(?![\s\S]))/gm;
-/** Brackets without these are a writer's who kept them from becoming a link. */
-const TEX = /[\\^_]/;
+export const withAddressEnds = (text: string): string =>
+  text.replace(ADDRESS, (address, isLinks: string | undefined, at: number) =>
+    isLinks === undefined && CHINESE_MARK.test(text[at + address.length] ?? '') ? address + END : address,
+  );
+
+export const CODE = /(?<![`\\])(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)/g;
 /** `C:\Users\me\.ssh`, `%TEMP%\_old`, `\\server\share`. One with each backslash doubled is left to the reader. */
-const WINDOWS_PATH = /(?<![\w\\])(?:(?:[a-z]:|%\w+%|\.\.?)\\|\\\\[\w.-]+\\)(?!\\)[^\s<>"|`*]*/gi;
+const WINDOWS_PATH = /(?<![\w\\.])(?:(?:[a-z]:|%\w+%)\\(?!\\)|\.\.?\\(?=[\w.%-])|\\\\[\w.-]+\\(?!\\))[^\s<>"|`*]*/;
+// Of TeX. No run reaches beyond the next beginning, so that thousands of them take no longer.
+const BRACKETS = /(?<!\\)\\\[(?:\\[^[\]`]|[^\\`])+\\\]/;
+const PARENTHESES = /(?<![\w/\\])\\\((?:\\[^()\n`]|[^\\\n`])+\\\)/;
+const DOLLARS = /^[ \t]*\$\$[^$`]+\$\$/;
+const EXACT = new RegExp(
+  [CODE, WINDOWS_PATH, BRACKETS, PARENTHESES, DOLLARS].map((one) => one.source).join('|'),
+  'gim',
+);
+/** A formula that is still being written. */
+const OPEN_FORMULA =
+  /(?:^[ \t]*(?:\\\[(?:\\[^[\]`]|[^\\`])+|\$\$[^$`]+)|(?<![\w/\\])\\\((?:\\[^()\n`]|[^\\\n`])+)\\?$(?![\s\S])/m;
+/** Brackets without these are a writer's who kept them from becoming a link. */
+const TEX = /\\[a-z\\,;:!{|]|[^\s\\]\^|(?<!\\)_(?:\{|\w\b)/i;
+const EMPTY_LINE = /\n[^\S\n]*\n/;
 
-export const withAddressEnds = (text: string): string => text.replace(BEFORE_CHINESE_MARK, `$&${END}`);
+/** The sign that a formula begins with, or ends. */
+const BOUND = /^\s*(?:\\[[(]|\$\$)|(?:\\[\])]|\$\$)$/g;
 
-export const withStandIns = (text: string): string =>
-  text
-    .replace(FORMULA, (formula) => (TEX.test(formula.trim().slice(2, -2)) ? hide(formula) : formula))
-    .replace(WINDOWS_PATH, (path) => path.replace(/\\/g, hide));
+function hideTex(formula: string): string {
+  const isTex = TEX.test(formula.replace(BOUND, '')) && !EMPTY_LINE.test(formula);
+  return isTex ? hide(formula) : formula;
+}
+
+/** `grows`: more of it is on its way. */
+export function withStandIns(text: string, grows = false): string {
+  const exact = text.replace(EXACT, (part) => {
+    if (part.startsWith('`')) return part;
+    return /^\s*(?:\\[[(]|\$\$)/.test(part) ? hideTex(part) : part.replace(/\\/g, hide);
+  });
+  return grows ? exact.replace(OPEN_FORMULA, hideTex) : exact;
+}
 
 const bringBack = (text: string): string =>
   text
