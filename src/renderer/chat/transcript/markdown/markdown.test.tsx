@@ -23,8 +23,8 @@ test.each([
 
 test.each([
   [
-    '**P**lan, un**believ**able, Python**3.12**版本',
-    '<p><strong>P</strong>lan, un<strong>believ</strong>able, Python<strong>3.12</strong>版本</p>',
+    '**P**lan, un**believ**able, Python**3.12**版本, v2**重要**A',
+    '<p><strong>P</strong>lan, un<strong>believ</strong>able, Python<strong>3.12</strong>版本, v2<strong>重要</strong>A</p>',
   ],
   [String.raw`C:\\Users\\me \[1\]`, String.raw`<p>C:\Users\me [1]</p>`],
   [
@@ -58,6 +58,7 @@ a_1 \\
 |\(\|x_1\|\)|2|`,
     String.raw`<div class="table"><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>\(\|x_1\|\)</td><td>2</td></tr></tbody></table></div>`,
   ],
+  ['\ufdd6 a_b_', '<p class="plain">\ufdd6 a_b_</p>'],
   ['1. a\n 2. b', '<ol><li value="1">a</li><li value="2">b</li></ol>'],
   ['打开"https://a.example/b"或', '<p>打开"<a href="https://a.example/b">https://a.example/b</a>"或</p>'],
   ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],

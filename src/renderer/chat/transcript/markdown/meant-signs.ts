@@ -31,7 +31,7 @@ function keepIn(parent: Node, source: string): void {
 function emphasises(written: string, before = ' ', after = ' '): boolean {
   if (/^__[a-z]\w*__$/.test(written)) return false;
   if (/^\*(?!\*)/.test(written) && (before === '/' || (/^\*\.\w/.test(written) && /[.\w/]/.test(after)))) return false;
-  const isPartOfWord = /^\*\*[a-z]+\*\*$/i.test(written);
+  const isPartOfWord = /^\*\*[a-z]+\*\*$|[\u2e80-\u9fff]/i.test(written);
   return !written.startsWith('*') || isPartOfWord || !/[\w)]/.test(before) || !/[\w(]/.test(after);
 }
 
