@@ -32,6 +32,9 @@ const READERS: Plugins = [
   dropStandIns,
 ];
 
+/** An embedded one is long, but only its mark is read. */
+const PICTURE = /\(data:image\/[^()\s]+(?=[)\s])/g;
+
 interface MarkdownBlockProps {
   text: string;
   id: string;
@@ -44,8 +47,8 @@ interface MarkdownBlockProps {
 /** A paragraph, list, table or piece of code. One that can't be read in time, or at all, stands as it was written. */
 export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, grows }: MarkdownBlockProps) {
   const { t } = useI18n();
-  // An embedded picture is long, but only its mark is read.
-  const mayFit = (text.length <= LONGEST_BLOCK || text.includes('](data:image/')) && !RESERVED.test(text);
+  const isShort = text.length <= LONGEST_BLOCK || text.replace(PICTURE, '').length <= LONGEST_BLOCK;
+  const mayFit = isShort && !RESERVED.test(text);
   const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
   const asWritten = <AsWritten text={text} id={id} />;
   if (!mayFit || marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;

@@ -59,6 +59,10 @@ a_1 \\
     String.raw`<div class="table"><table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>\(\|x_1\|\)</td><td>2</td></tr></tbody></table></div>`,
   ],
   ['\ufdd6 a_b_', '<p class="plain">\ufdd6 a_b_</p>'],
+  [
+    '- a\n  1. b\n    - c\n  2. d',
+    '<ul><li>a<ol><li value="1">b<ul><li>c</li></ul></li><li value="2">d</li></ol></li></ul>',
+  ],
   ['1. a\n 2. b', '<ol><li value="1">a</li><li value="2">b</li></ol>'],
   ['打开"https://a.example/b"或', '<p>打开"<a href="https://a.example/b">https://a.example/b</a>"或</p>'],
   ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],

@@ -1,14 +1,12 @@
 import { columnOf } from './columns.ts';
 import { fenceAfter, isDocument } from './markdown-blocks.ts';
-import { nestItems } from './nested-items.ts';
+import { ITEM, nestItems } from './nested-items.ts';
 import { withoutOpenEnd } from './open-end.ts';
 
 const FENCE_SIGN = /[`~](?=[`~]{2})/;
 const TABLE_ROW = /^\s*\|.*\|\s*$/;
 /** A heading whose blank was forgotten. A single sign may be a number's or a tag's. */
 const HEADING = /^( {0,3}#{2,6})(?=[^\s#])/;
-
-const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/;
 
 interface Origin {
   /** Written by a model, line by line as it means it. */
