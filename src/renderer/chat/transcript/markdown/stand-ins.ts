@@ -15,7 +15,9 @@ const hide = (text: string): string =>
  * stands there; its mark tells it from the writer's own.
  */
 const END = ' \ufdd2';
-const ADDRESS = /(\]\(\s*|<)?\b(?:https?:\/\/|www\.)[^\s<>"‘’“”—…、。〈-】〔-〟！（），．：；？～]+/g;
+/** Behind a bracket, a link or its definition has it whole. */
+const ADDRESS =
+  /(\]\(\s*|<|^ {0,3}\[[^\]\n]+\]:\s*)?\b(?:https?:\/\/|www\.)[^\s<>"‘’“”—…、。〈-】〔-〟！（），．：；？～]+/gm;
 const CHINESE_MARK = /["‘’“”—…、。〈-】〔-〟！（），．：；？～]/;
 
 export const withAddressEnds = (text: string): string =>
