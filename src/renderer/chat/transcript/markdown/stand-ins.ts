@@ -41,13 +41,14 @@ const OPEN_FORMULA =
   /(?:^[ \t]*(?:\\\[(?:\\[^[\]`]|[^\\`])+|\$\$[^$`]+)|(?<![\w/\\])\\\((?:\\[^()\n`]|[^\\\n`])+)\\?$(?![\s\S])/m;
 /** Brackets without these are a writer's who kept them from becoming a link. */
 const TEX = /\\[a-z\\,;:!{|]|[^\s\\]\^|(?<!\\)_(?:\{|\w\b)/i;
-const EMPTY_LINE = /\n[^\S\n]*\n/;
+/** An empty line or a fence: so the sign before it began no formula. */
+const NO_TEX = /\n[^\S\n]*\n|~~~/;
 
 /** The sign that a formula begins with, or ends. */
 const BOUND = /^\s*(?:\\[[(]|\$\$)|(?:\\[\])]|\$\$)$/g;
 
 function hideTex(formula: string): string {
-  const isTex = TEX.test(formula.replace(BOUND, '')) && !EMPTY_LINE.test(formula);
+  const isTex = TEX.test(formula.replace(BOUND, '')) && !NO_TEX.test(formula);
   return isTex ? hide(formula) : formula;
 }
 
