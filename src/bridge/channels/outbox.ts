@@ -1,5 +1,5 @@
 import type { ChatAttachment } from '../../shared/chat/attachment.ts';
-import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
+import type { KeptMessage, SentMessage, UnreadMessage } from '../../shared/chat/sent-message.ts';
 import { call } from '../channel.ts';
 
 /** Messages between the user's Enter and the engine, kept where neither the page's end nor Quorvel's loses them. */
@@ -13,5 +13,5 @@ export const outboxChannels = {
    * What pages that are gone sent to the present engine, with those that only the page's own storage holds. It is the
    * asking page's from then on, until that releases it.
    */
-  'take-over-messages': call<[unread: readonly SentMessage[]], KeptMessage[]>(),
+  'take-over-messages': call<[unread: readonly UnreadMessage[]], KeptMessage[]>(),
 };

@@ -2,8 +2,8 @@
 import type { outboxChannels } from '../../bridge/channels/outbox.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
-import type { SentMessage } from '../../shared/chat/sent-message.ts';
-import type { ConnectionConfig } from '../../shared/engine/connection.ts';
+import type { SentMessage, UnreadMessage } from '../../shared/chat/sent-message.ts';
+import { enginePlaceOf } from '../../shared/engine/connection.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 import { gatewayOwnershipProbe, isMarkedAlive, type ProcessMark } from '../processes/index.ts';
 import { isValidProfileName, profileExists } from '../profile-paths/index.ts';
@@ -30,17 +30,27 @@ export function createOutbox() {
   const isOwn = ({ pid, startTime }: ProcessMark) => pid === own.owner?.pid && startTime === own.owner.startTime;
 
   function keep({ id, runId, profile, sessionId, sentAt, text, prompt, place, isBack }: SentMessage): void {
-    const engine = engines.get(id) ?? engineOf(getConnectionConfig());
+    const engine = engines.get(id) ?? enginePlaceOf(getConnectionConfig());
     engines.set(id, engine);
     const optional = { ...(prompt !== undefined && { prompt }), ...(place && { place }), ...(isBack && { isBack }) };
     writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
   }
 
+  /** Gives those for which the disk has no room: the page has their words only once more. */
+  function keepUnread(unread: readonly UnreadMessage[]): ReturnType<typeof readMessages> {
+    const stored = unread.length > 0 ? readMessages() : [];
+    for (const { id, engine } of [...stored, ...unread]) if (engine && !engines.has(id)) engines.set(id, engine);
+    const refused = unread.filter((message) => !isDone(() => keep(message)));
+    return refused
+      .filter(({ id }) => stored.every((it) => it.id !== id))
+      .map((message) => ({ ...message, engine: engines.get(message.id) ?? '', attachments: [] }));
+  }
+
   const handlers: Handlers<typeof outboxChannels> = {
     'keep-message': {
       fromPage(from, message) {
+        owners.set(message.id, from); // also of one for which the disk has no room
         keep(message);
-        owners.set(message.id, from);
       },
     },
     'keep-message-files': (id, files) => {
@@ -57,10 +67,10 @@ export function createOutbox() {
     },
     'take-over-messages': {
       async fromPage(from, unread) {
-        for (const message of unread) keep(message);
+        const unkept = keepUnread(unread);
         const connection = getConnectionConfig();
-        const engine = engineOf(connection);
-        const sent = readMessages().filter((message) => message.engine === engine);
+        const engine = enginePlaceOf(connection);
+        const sent = [...readMessages(), ...unkept].filter((message) => message.engine === engine);
         const orphans = await Promise.all(sent.map(isOrphan));
         return sent.flatMap(({ attachments, ...message }, index) => {
           const { id, profile } = message;
@@ -73,7 +83,7 @@ export function createOutbox() {
           }
           owners.set(id, from);
           engines.set(id, message.engine);
-          writeMessage({ ...message, ...own });
+          isDone(() => writeMessage({ ...message, ...own })); // else it comes back without our mark
           const { engine: _, owner, ...kept } = message;
           return { ...kept, attachments };
         });
@@ -90,8 +100,13 @@ export function createOutbox() {
   };
 }
 
-/** Tells engines apart by where they run. Holds no key. */
-function engineOf({ mode, remoteUrl, ssh }: ConnectionConfig): string {
-  if (mode === 'local') return mode;
-  return mode === 'remote' ? (URL.parse(remoteUrl)?.origin ?? '') : `${ssh.username}@${ssh.host}:${ssh.port}`;
+/** One that can't be kept holds none of the others back. */
+function isDone(write: () => void): boolean {
+  try {
+    write();
+    return true;
+  } catch (error) {
+    console.warn('[outbox] a message can’t be kept', error);
+    return false;
+  }
 }

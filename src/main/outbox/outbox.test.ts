@@ -5,11 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FromPage } from '../../bridge/index.ts';
+import { moveInPlace } from '../../platform/files/index.ts';
 import type { Caller } from '../../platform/types.ts';
-import type { KeptMessage, SentMessage } from '../../shared/chat/sent-message.ts';
+import type { KeptMessage, SentMessage, UnreadMessage } from '../../shared/chat/sent-message.ts';
 import { changeDesktopConfig } from '../engine-files/settings/desktop-config.ts';
 import { gatewayOwnershipProbe } from '../processes/index.ts';
 import { createOutbox } from './index.ts';
+
+vi.mock(import('../../platform/files/index.ts'), { spy: true });
 
 let home: string;
 const folder = () => join(home, 'desktop-outbox');
@@ -36,8 +39,8 @@ function openPage({ handlers } = createOutbox()) {
       void fromPage<[SentMessage], void>(handlers['keep-message']).fromPage(from, { ...message, ...sent }),
     keepFiles: handlers['keep-message-files'] as (id: string, files: (typeof picture)[]) => void,
     release: handlers['release-messages'] as (ids: string[]) => void,
-    takeOver: async (...unread: SentMessage[]) =>
-      fromPage<[SentMessage[]], KeptMessage[]>(handlers['take-over-messages']).fromPage(from, unread),
+    takeOver: async (...unread: UnreadMessage[]) =>
+      fromPage<[UnreadMessage[]], KeptMessage[]>(handlers['take-over-messages']).fromPage(from, unread),
     close() {
       page.gone = true;
     },
@@ -110,6 +113,36 @@ test('a message stays with its engine, and goes with its profile', async () => {
   expect(await ids()).toEqual(['there']);
   changeDesktopConfig(() => ({ connectionMode: 'local' }));
   expect([await ids(), readdirSync(folder()).sort()]).toEqual([['here'], ['here.json', 'there.json']]);
+});
+
+test('what only the page held stays with the engine that it was sent to, also when another one is connected by now', async () => {
+  openPage().keep({ id: 'stored' });
+  changeDesktopConfig(() => ({ connectionMode: 'remote', remoteUrl: 'https://lab.example' }));
+  const unread = [
+    { ...message, id: 'stored', sessionId: 's' },
+    { ...message, id: 'unread', engine: 'local' },
+    { ...message, id: 'there', engine: 'https://lab.example' },
+  ];
+  const ids = (kept: KeptMessage[]) => kept.map(({ id }) => id);
+  expect(ids(await openPage().takeOver(...unread))).toEqual(['there']);
+  changeDesktopConfig(() => ({ connectionMode: 'local' }));
+  expect(ids(await openPage().takeOver())).toEqual(['stored', 'unread']);
+});
+
+test('a full disk holds nothing back that was sent, and gives nothing to a page that another still has', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  openPage().keep();
+  const outbox = createOutbox();
+  const page = openPage(outbox);
+  const unread = { ...message, id: 'm2', sentAt: 6 };
+  vi.mocked(moveInPlace).mockImplementation(() => {
+    throw new Error('ENOSPC');
+  });
+  expect(() => page.keep(unread)).toThrow('ENOSPC');
+  expect(await openPage(outbox).takeOver(unread)).toMatchObject([{ id: 'm1' }]);
+  page.close();
+  expect(await openPage(outbox).takeOver(unread)).toMatchObject([{ id: 'm2' }]);
+  vi.mocked(moveInPlace).mockReset();
 });
 
 test('while Quorvel quits nothing is released, and what a killed one left half-way is no message', async () => {

@@ -30,6 +30,12 @@ export interface SentMessage {
   isBack?: true;
 }
 
+/** One that only the page's own storage holds. */
+export interface UnreadMessage extends SentMessage {
+  /** Where the engine runs that it was sent to. Missing when the page hadn't learnt that yet. */
+  engine?: string;
+}
+
 export interface KeptMessage extends SentMessage {
   attachments: readonly ChatAttachment[];
 }

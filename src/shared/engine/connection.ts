@@ -24,6 +24,12 @@ export interface ConnectionConfig {
   ssh: SshSettings;
 }
 
+/** Tells engines apart by where they run, also after a restart. Holds no key. */
+export function enginePlaceOf({ mode, remoteUrl, ssh }: Pick<ConnectionConfig, 'mode' | 'remoteUrl' | 'ssh'>): string {
+  if (mode === 'local') return mode;
+  return mode === 'remote' ? (URL.parse(remoteUrl)?.origin ?? '') : `${ssh.username}@${ssh.host}:${ssh.port}`;
+}
+
 /** What the interface may know of the connection. */
 export interface PublicConnectionConfig extends Omit<ConnectionConfig, 'apiKey'> {
   /** Changes with the endpoint of the mode, and only with it. */

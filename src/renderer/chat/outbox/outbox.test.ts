@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { KeptMessage, SentMessage } from '../../../shared/chat/sent-message.ts';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { HistoryItem } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import { createTurn } from '../rows/index.ts';
-import { createOutbox, takeOverMessages } from './index.ts';
+import { createOutbox, noteEngine, takeOverMessages } from './index.ts';
 
 let questions: string[];
 let isReadable: boolean;
@@ -108,8 +109,14 @@ test('the browser keeps what the main process has not confirmed, and no longer',
   stubApi({ keepMessage: () => new Promise(() => {}), takeOverMessages: takeOver });
   send('gone', 'Given up');
   outbox.release('gone');
+  outbox.release('read');
+  const connect = (remoteUrl: string) => noteEngine({ mode: 'remote', remoteUrl } as PublicConnectionConfig);
+  connect('https://lab.example/v1');
   send('unread', 'Unread');
-  expect(await takeOverMessages()).toMatchObject([{ id: 'unread', text: 'Unread', sessionId: 's' }]);
+  connect('https://other.example');
+  outbox.moved();
+  const unread = { id: 'unread', text: 'Unread', sessionId: 's', engine: 'https://lab.example' };
+  expect(await takeOverMessages()).toMatchObject([unread]);
   expect(await takeOverMessages()).toEqual([]);
 });
 

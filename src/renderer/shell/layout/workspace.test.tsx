@@ -94,7 +94,7 @@ test('a profile is left when the next engine lacks it, but not when that one can
   await settle();
   expect(workspace.get().activeProfile).toBe('research');
   listed = () => [{ id: 'default' }];
-  tell('onConnectionConfigChanged', config({ mode: 'ssh', identityRevision: 'r3' }));
+  tell('onConnectionConfigChanged', config({ mode: 'remote', identityRevision: 'r3' }));
   await settle();
   expect(workspace.get()).toMatchObject({ activeProfile: 'default', profiles: [{ id: 'default' }] });
 });

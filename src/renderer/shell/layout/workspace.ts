@@ -2,7 +2,7 @@ import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
 import { switchEngineTo } from '../../agents/index.ts';
-import { createChatTabs, type HistoryConnection, type WorkScenarioRequest } from '../../chat/index.ts';
+import { createChatTabs, type HistoryConnection, noteEngine, type WorkScenarioRequest } from '../../chat/index.ts';
 import { readConnectionConfig } from '../../connection/index.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
@@ -208,6 +208,7 @@ export function createWorkspace(mode?: ConnectionMode) {
     if (isTransportChange(known, config)) tabs.drafts.invalidatePreparations();
     else tabs.drafts.changeConnection(scopeOf(config));
     known = config;
+    noteEngine(config);
     renewConnection(config);
     if (isOtherEngine) void adoptProfilesOf(view().identity).then(tabs.giveBackUnsent);
     if (view().page === 'tools') goTo('tools');
@@ -218,6 +219,7 @@ export function createWorkspace(mode?: ConnectionMode) {
     if (!config || known) return; // A change that was heard meanwhile is newer than this answer.
     tabs.drafts.identifyConnection(scopeOf(config));
     known = config;
+    noteEngine(config);
     const { mode, identityRevision: identity } = config;
     // The same record: it is the connection of before, which only gets its name, and whatever was chosen meanwhile goes on.
     change({ mode, identity, connection: Object.assign(view().connection, { mode, identity: engineOf(config) }) });
