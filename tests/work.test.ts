@@ -278,12 +278,30 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   await expect.poll(isRunning, SOON).toBe(true);
 
   const settingsNow = () => readFile(join(user.home, '.env'), 'utf8');
-  expect(await settingsNow()).toMatch(/HOME_CHANNEL=.?ada/);
+  await app.page.evaluate(() => ostrelAPI.setEnv('DISCORD_ALLOWED_USERS', 'bob, eve'));
+  await press('Schedules');
+  await press('New task');
+  await dialog().getByLabel('What to do').fill('x'.repeat(200_000));
+  await dialog().getByLabel('Deliver to').selectOption('discord');
+  await dialog().getByLabel('Recipient').selectOption('bob');
+  await press('Create task');
+  await sees(/too long/);
+  expect(await settingsNow()).toMatch(/HOME_CHANNEL=.?ada/); // the other jobs' results still go there
+  await app.page.keyboard.press('Escape');
+  await press('Discard');
+
   await openGateway();
   await press('Pairing approval', row('Discord'));
   await press('Revoke');
   await expect.poll(settingsNow, SOON).not.toMatch(/HOME_CHANNEL=.?ada/);
   await app.page.keyboard.press('Escape');
+
+  await app.page.evaluate(() => ostrelAPI.setEnv('DISCORD_HOME_CHANNEL', 'bob'));
+  await press('Configure', row('Discord'));
+  await dialog().getByLabel('Allowed users').fill('eve');
+  await press('Save');
+  await expect.poll(settingsNow, SOON).not.toMatch(/HOME_CHANNEL=.?bob/);
+  await dialog().waitFor({ state: 'detached' });
 });
 
 test('another profile and another engine show nothing of the one before', async () => {

@@ -5,6 +5,7 @@ import { useI18n } from '../i18n/index.ts';
 import { Empty, IconButton, LoadFailure, PageFrame, SearchInput } from '../ui/index.ts';
 import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
+import { endDelivery, putOutBy } from './end-delivery.ts';
 import { GatewayCard } from './gateway-card.tsx';
 import { PairingApprovalModal } from './pairing-modal.tsx';
 import { PlatformDialog } from './platform-dialog.tsx';
@@ -52,7 +53,17 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
   usePolling(reload, REFRESH_MS, visible);
 
   async function save(id: string, update: MessagingPlatformUpdate): Promise<void> {
+    const before = platforms?.find((it) => it.id === id);
     await api.updateMessagingPlatform(id, update, profile).finally(reload);
+    const out = isLocal && before ? putOutBy(update, before) : [];
+    if (out.length === 0) return;
+    const reply = await api.listApprovedPairings(profile);
+    const mayStill = new Set(reply.ok ? reply.approved.flatMap((it) => (it.platform === id ? it.user_id : [])) : []);
+    await endDelivery(
+      id,
+      out.filter((it) => !mayStill.has(it)),
+      profile,
+    );
   }
 
   const landWeixinCredentials = ({ account_id, token, base_url }: WeixinCredentials) =>

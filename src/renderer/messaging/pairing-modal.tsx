@@ -6,6 +6,7 @@ import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Dialog, Field, Form, Input } from '../ui/index.ts';
 import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
+import { endDelivery } from './end-delivery.ts';
 
 const PAIRING_REFRESH_MS = 10_000;
 const REFUSALS: Record<string, string> = {
@@ -76,17 +77,8 @@ export function PairingApprovalModal({
       const reply = await api.revokePairing(platform, user_id, profile).catch(refused);
       if (!reply.ok) setError(reply.error);
       else if (!reply.revoked) setError(t('gateway.pairing.revokeMissed'));
-      else await endDelivery(user_id).catch((failure) => setError(refusalOf(failure)));
+      else await endDelivery(platform, [user_id], profile).catch((failure) => setError(refusalOf(failure)));
     });
-
-  /** Whoever may no longer write gets no task's results either. */
-  async function endDelivery(userId: string) {
-    const stored = await api.getEnv(profile);
-    if (!Object.values(stored).includes(userId)) return;
-    const targets = await api.listCronDeliveryTargets(profile);
-    const home = targets.find(({ id }) => id === platform)?.home_env_var;
-    if (home && stored[home] === userId) await api.setEnv(home, '', profile);
-  }
 
   return (
     <Dialog

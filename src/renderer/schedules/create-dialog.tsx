@@ -7,7 +7,7 @@ import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../u
 import { useMounted } from '../use-mounted.ts';
 import { currentRoute } from './current-route.ts';
 import { deliveryChoice, messengersOf, targetName } from './delivery.ts';
-import { RecipientField } from './recipient-field.tsx';
+import { chooseRecipient, RecipientField } from './recipient-field.tsx';
 import { buildSchedule, DEFAULT_TIMING } from './schedule-text.ts';
 import { TimingFields } from './timing-fields.tsx';
 import type { JobsView } from './use-jobs.ts';
@@ -50,9 +50,10 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
       const target = isLocal || deliver !== 'local' ? deliver : undefined;
-      if (messenger && recipient) await window.ostrelAPI.setEnv(messenger.home_env_var, recipient, profile);
+      const putBack = messenger && recipient && (await chooseRecipient(messenger, recipient, profile));
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
+      if (!result.success && putBack) await putBack();
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
       if (result.error === COMMAND_TOO_LONG) return setError(t('schedules.textTooLong'));
       if (!result.success) return setError(result.error || t('schedules.createFailed'));

@@ -50,13 +50,22 @@ interface JobRecipientProps extends Pick<RecipientFieldProps, 'target' | 'profil
 export function JobRecipient({ fail, ...rest }: JobRecipientProps) {
   const [chosen, setChosen] = useState('');
   function choose(userId: string) {
+    const before = chosen;
     setChosen(userId);
     window.ostrelAPI.setEnv(rest.target.home_env_var, userId, rest.profile).catch((failure) => {
-      setChosen('');
+      setChosen(before);
       fail(refusalOf(failure));
     });
   }
   return <RecipientField {...rest} value={chosen} onChange={choose} />;
+}
+
+/** All jobs' results there go to them from now on. Gives the way back, for a job that then can't be made. */
+export async function chooseRecipient({ home_env_var: home }: Messenger, userId: string, profile: string) {
+  const { [home]: before = '' } = await window.ostrelAPI.getEnv(profile);
+  if (before === userId) return undefined; // the gateway needn't start anew for it
+  await window.ostrelAPI.setEnv(home, userId, profile);
+  return () => window.ostrelAPI.setEnv(home, before, profile);
 }
 
 /** Those who were approved by their pairing code, those whom the messenger's settings let in, and who gets them `now`. */

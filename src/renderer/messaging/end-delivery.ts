@@ -1,0 +1,22 @@
+import type { MessagingPlatform, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
+
+const idsIn = (list: string | null | undefined) => (list ?? '').split(',').flatMap((id) => id.trim() || []);
+
+/** Whom a messenger's settings let in until now, and no longer. */
+export function putOutBy({ env = {} }: MessagingPlatformUpdate, { env_vars }: MessagingPlatform): string[] {
+  const allowed = env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
+  const next = allowed && env[allowed.key];
+  if (next === undefined || idsIn(next).includes('*')) return [];
+  return idsIn(allowed?.value).filter((id) => !idsIn(next).includes(id));
+}
+
+/** Whoever may no longer write gets no task's results either. */
+export async function endDelivery(platform: string, userIds: readonly string[], profile: string): Promise<void> {
+  const api = window.ostrelAPI;
+  const stored = await api.getEnv(profile);
+  const isOut = (id: string | undefined) => id !== undefined && userIds.includes(id);
+  if (!Object.values(stored).some(isOut)) return;
+  const targets = await api.listCronDeliveryTargets(profile);
+  const home = targets.find(({ id }) => id === platform)?.home_env_var;
+  if (home && isOut(stored[home])) await api.setEnv(home, '', profile);
+}
