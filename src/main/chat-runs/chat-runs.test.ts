@@ -17,9 +17,10 @@ import { recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '..
 import { activeStateDbPath } from '../profile-paths/index.ts';
 import { createChatRuns } from './index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
+import { type ChatRun, carryRun, type RunParts } from './run.ts';
 import { sendMessageViaCli } from './transports/command-line.ts';
 import { serverEvents } from './transports/server-events.ts';
-import { type ChatStreamCallbacks, type Turn, TurnFailure } from './turn.ts';
+import { type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
 import { buildUserContent } from './user-content.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -205,6 +206,19 @@ test.each([
   const callbacks = { onHandle() {} } as unknown as ChatStreamCallbacks;
   await expect(sendWithLocalRecovery(transport, turn, callbacks)).rejects.toThrow(reason);
   expect(transport).toHaveBeenCalledTimes(attempts);
+});
+
+test('what a gateway refused hasn’t left: stopped while that is brought back, it returns to the field', async () => {
+  const stopping = new AbortController();
+  const refuse: Transport = async (_, { onHandle }) => {
+    onHandle({ stopForClose: async () => true });
+    setImmediate(() => stopping.abort());
+    throw Object.assign(new TurnFailure('API request failed: connect ECONNREFUSED'), { accepted: false });
+  };
+  const sendMessage: Transport = (turn, callbacks) => sendWithLocalRecovery(refuse, turn, callbacks);
+  const run = { from, stopping, sameRoot: () => true, sameEngine: () => true, isRegistered: () => false } as ChatRun;
+  const parts = { sendMessage } as RunParts;
+  expect(await carryRun(run, { profile: 'default' } as Turn, parts)).toMatchObject({ unsent: true });
 });
 
 test('with strangers on all ports the command line carries the turn, and they see neither key nor prompt', async () => {

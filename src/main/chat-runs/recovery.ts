@@ -14,7 +14,9 @@ export async function sendWithLocalRecovery(send: Transport, turn: Turn, callbac
   } catch (failure) {
     if (!(failure instanceof TurnFailure) || signal.aborted) throw failure;
     setApiCacheFor(profile, false);
-    callbacks.onHandle({ stopForClose: async () => false });
+    // A gateway that only dropped the connection may be working on the turn.
+    const neverArrived = !failure.accepted && /\bECONNREFUSED\b/.test(failure.message);
+    callbacks.onHandle(neverArrived ? undefined : { stopForClose: async () => false });
     const recovering = startGatewayWithRecovery(profile).catch((error) => {
       console.warn('[chat] the gateway was not brought back:', error);
       return false;
@@ -23,8 +25,6 @@ export async function sendWithLocalRecovery(send: Transport, turn: Turn, callbac
 
     const recovered = await recovering;
     if (signal.aborted) return;
-    // A gateway that only dropped the connection may be working on the turn.
-    const neverArrived = /\bECONNREFUSED\b/.test(failure.message);
     const replaced = recovered && recordedGatewayPid(profile) !== gatewayBefore;
     if (!neverArrived && !replaced) throw failure;
     await (recovered ? send : sendMessageViaCli)(turn, callbacks);

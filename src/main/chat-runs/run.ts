@@ -30,7 +30,7 @@ export interface ChatRun {
   /** False once it was aborted by its id, or another run has taken that. */
   isRegistered(): boolean;
   readonly stopping: AbortController;
-  handle?: ChatRunHandle;
+  handle?: ChatRunHandle | undefined;
   /** The questions that wait for the user, by their request id. */
   readonly pendingClarify: Map<string, (answer: string) => Promise<unknown>>;
 }

@@ -43,8 +43,8 @@ export interface ChatStreamCallbacks {
   onUsage(usage: LegacyUsage): void;
   /** The question can be answered as long as the turn lasts. */
   onClarify(question: LegacyQuestion, answer: (text: string) => Promise<unknown>): void;
-  /** Comes before the message leaves. Replaces the handle before it. */
-  onHandle(handle: ChatRunHandle): void;
+  /** Comes before the message leaves. Replaces the handle before it; with none, the message hasn't left after all. */
+  onHandle(handle: ChatRunHandle | undefined): void;
 }
 
 /** Resolves when the turn has ended or was stopped. */
