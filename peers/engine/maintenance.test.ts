@@ -111,25 +111,21 @@ code = os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
 Store(pathlib.Path(os.environ["OSTREL_HOME"]))
 print(code, end="")`;
 
-test.each(['killed', 'failing'])(
-  'an import that is %s at any step leaves all of the old or all of the new',
-  (how) => {
-    const archive = join(root, `${how}.tar.gz`);
-    homeSaying('then').run('backup', '--output', archive);
-    const seen = new Set<string>();
-    for (let nth = 1, code = ''; code !== '0'; nth++) {
-      const home = homeSaying('now');
-      const options = { cwd: join(root, 'ostrel-agent'), env: { OSTREL_HOME: home.path }, encoding: 'utf8' } as const;
-      const run = spawnSync('venv/bin/python', ['-c', INTERRUPTED, archive, String(nth), how], options);
-      expect(run.stderr).toBe('');
-      code = run.stdout;
-      seen.add(home.says().join());
-      expect(readdirSync(join(home.path, 'backups')).filter((name) => name.startsWith('.'))).toEqual([]);
-    }
-    expect([...seen]).toEqual(['now', 'then']);
-  },
-  120_000,
-);
+test.each(['killed', 'failing'])('an import that is %s at any step leaves all of the old or all of the new', (how) => {
+  const archive = join(root, `${how}.tar.gz`);
+  homeSaying('then').run('backup', '--output', archive);
+  const seen = new Set<string>();
+  for (let nth = 1, code = ''; code !== '0'; nth++) {
+    const home = homeSaying('now');
+    const options = { cwd: join(root, 'ostrel-agent'), env: { OSTREL_HOME: home.path }, encoding: 'utf8' } as const;
+    const run = spawnSync('venv/bin/python', ['-c', INTERRUPTED, archive, String(nth), how], options);
+    expect(run.stderr).toBe('');
+    code = run.stdout;
+    seen.add(home.says().join());
+    expect(readdirSync(join(home.path, 'backups')).filter((name) => name.startsWith('.'))).toEqual([]);
+  }
+  expect([...seen]).toEqual(['now', 'then']);
+});
 
 test('an export gives one session of one profile', () => {
   const home = homeSaying('at first');

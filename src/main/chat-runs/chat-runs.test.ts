@@ -23,7 +23,6 @@ import { serverEvents } from './transports/server-events.ts';
 import { type ChatStreamCallbacks, type Transport, type Turn, TurnFailure } from './turn.ts';
 import { buildUserContent } from './user-content.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
 vi.mock(import('./transports/command-line.ts'), { spy: true });
 

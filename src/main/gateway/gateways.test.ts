@@ -15,8 +15,6 @@ import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { getProfilePort } from './ports.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
 const ports = await reservePorts();
 const strangers: ChildProcess[] = [];

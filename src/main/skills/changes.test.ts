@@ -168,28 +168,24 @@ describe('a bundle', () => {
   test.each<[string, () => Promise<unknown>]>([
     ['an upgrade', () => install('kit', '2.0.0', ['leaf', 'fresh', 'other/one'], ['new', 'kept'])],
     ['a removal', () => uninstallBundle('kit', skillTarget())],
-  ])(
-    'is all old or all new after a kill at any step of %s, and of the way back',
-    async (_, change) => {
-      vi.spyOn(console, 'warn').mockImplementation(() => {});
-      await install('kit', '1.0.0', ['leaf', 'group/one'], ['old', 'kept']);
-      const before = state();
-      let steps = 0;
-      for (; ; steps++) {
-        life.steps = steps;
-        await change();
-        for (const stepsBack of [1, 2, 3, 5, Infinity]) {
-          life.steps = stepsBack;
-          await undoInterruptedSkillChanges();
-        }
-        if (state()['.quorvel-bundles/kit.json'] !== before['.quorvel-bundles/kit.json']) break;
-        expect(state()).toEqual(before);
+  ])('is all old or all new after a kill at any step of %s, and of the way back', async (_, change) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    await install('kit', '1.0.0', ['leaf', 'group/one'], ['old', 'kept']);
+    const before = state();
+    let steps = 0;
+    for (; ; steps++) {
+      life.steps = steps;
+      await change();
+      for (const stepsBack of [1, 2, 3, 5, Infinity]) {
+        life.steps = stepsBack;
+        await undoInterruptedSkillChanges();
       }
-      expect(steps).toBeGreaterThan(6);
-      expect(JSON.stringify(state())).not.toMatch(/1\.0\.0|old|skill-change/);
-    },
-    60_000,
-  );
+      if (state()['.quorvel-bundles/kit.json'] !== before['.quorvel-bundles/kit.json']) break;
+      expect(state()).toEqual(before);
+    }
+    expect(steps).toBeGreaterThan(6);
+    expect(JSON.stringify(state())).not.toMatch(/1\.0\.0|old|skill-change/);
+  });
 });
 
 test('a damaged marker is left out of the list, and named by whoever needs them all', async () => {

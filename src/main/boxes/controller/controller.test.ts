@@ -16,7 +16,6 @@ import { typedBoxAddress } from './address.ts';
 import { createBoxes } from './controller.ts';
 import { createBoxesHandlers } from './handlers.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../../roots/index.ts'), async (real) => ({
   ...(await real()),
   captureRootLease: (locked?: () => boolean) => () => !locked?.(),
@@ -281,8 +280,9 @@ describe('a box that is connected', () => {
     expect(collectUsageProfiles(home.path('')).flatMap((sample) => sample.excludedAddresses)).toEqual([]);
 
     await boxes.activate('twin');
-    await expect.poll(() => boxes.status().phase).toBe('ready');
-    await ask('intranet-disconnect', context(), 'B1');
+    await expect.poll(boxes.status).toMatchObject({ phase: 'ready' });
+    // What comes behind the models may still be on its way.
+    await expect.poll(() => ask('intranet-disconnect', context(), 'B1')).toMatchObject({ ok: true });
     expect(['twin', 'again'].map((name) => home.read(`profiles/${name}/config.yaml`))).toEqual(['# Mine\n', own]);
     expect(home.read('profiles/twin/.env')).not.toContain('secret');
   });

@@ -9,7 +9,6 @@ import { collectUsageProfiles } from './collect.ts';
 import type { UsageReportResult } from './exchange.ts';
 import { createUsageRuntime } from './runtime.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 vi.mock(import('../../roots/index.ts'), async (real) => ({
   ...(await real()),
   getArtifactCapabilities: () => ({ distribution: 'offline' }) as never,
