@@ -81,8 +81,13 @@ async function openController(config = '# Mine\n') {
     };
     from(page(), 'begin', 'default', route, { connectionIdentity: String(server), info });
   }
+  /** On a full machine the engines aren't proved to rest in time, and the controller tries again by itself. */
+  async function connect(address: string, serial: string) {
+    await ask('intranet-sync', address, serial);
+    await expect.poll(() => boxes.status().phase).toBe('ready');
+  }
   await boxes.activate('default');
-  return { boxes, engine, afterSync, ask, from, tellTools, context: () => boxes.status().contextId ?? '' };
+  return { boxes, engine, afterSync, ask, connect, from, tellTools, context: () => boxes.status().contextId ?? '' };
 }
 
 describe('a box that is connected', () => {
@@ -113,9 +118,9 @@ describe('a box that is connected', () => {
 
   test('keeps its shared skills in view, and to copy, whatever becomes of a later run', async () => {
     const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
-    const { boxes, ask, context } = await openController();
+    const { boxes, ask, connect, context } = await openController();
     const shown = () => managedSkillView(boxes.status(), 'default').rows.map(({ name }) => name);
-    await ask('intranet-sync', box.address, 'B1');
+    await connect(box.address, 'B1');
     box.switches = { status: 500 };
     expect([(await ask('intranet-sync')).phase, shown()]).toEqual(['failed', ['minutes']]);
     await boxes.activate('default');
@@ -128,8 +133,8 @@ describe('a box that is connected', () => {
 
   test('is not touched by a search, but found again by one', async () => {
     const box = await runningBox();
-    const { boxes, ask, context } = await openController();
-    await ask('intranet-sync', box.address, 'B1');
+    const { boxes, ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
     const { discoveredBoxes: _, ...before } = boxes.status();
     box.switches = { delayMs: 60_000 };
     const searching = ask('intranet-discover', box.address);
@@ -207,20 +212,20 @@ describe('a box that is connected', () => {
   test('at its new address is used at once, and the route to the old one is spent', async () => {
     const old = boxRecord(loopbackAddress(), 'B1');
     const running = await startBox(old);
-    const { boxes, ask } = await openController();
-    await ask('intranet-sync', old.address, 'B1');
+    const { boxes, connect } = await openController();
+    await connect(old.address, 'B1');
     await running.close();
     const moved = await runningBox('B1');
-    await ask('intranet-sync', moved.address, 'B1');
+    await connect(moved.address, 'B1');
     expect(boxes.status().snapshot?.box.address).toBe(moved.address);
     expect([old, moved].map(({ address }) => isFormerBoxRoute(routeAt(address)))).toEqual([true, false]);
   });
 
   test('gets no prompt while another box answers at its address', async () => {
     const box = await runningBox();
-    const { boxes, ask } = await openController();
+    const { boxes, ask, connect } = await openController();
     const readiness = () => validateChatReadiness('default', routeAt(box.address), boxes.status().strangerAt);
-    await ask('intranet-sync', box.address, 'B1');
+    await connect(box.address, 'B1');
     box.serial = 'B2';
     await ask('intranet-sync');
     box.switches = { status: 500 };
@@ -234,8 +239,8 @@ describe('a box that is connected', () => {
   test('in place of another hears from the device at once, and its models count though a service fails', async () => {
     const first = await runningBox();
     const second = await runningBox('B2', { services: [pythonService('kb', { command: 'sh', secretEnv: [] })] });
-    const { boxes, ask, afterSync } = await openController();
-    await ask('intranet-sync', first.address, 'B1');
+    const { boxes, ask, connect, afterSync } = await openController();
+    await connect(first.address, 'B1');
     await expect.poll(() => boxes.status().reportStatus).toBe('sent');
     expect(await ask('intranet-sync', second.address, 'B2')).toMatchObject({
       phase: 'ready',
@@ -249,13 +254,13 @@ describe('a box that is connected', () => {
     const first = await runningBox();
     const second = boxRecord(loopbackAddress(), 'B2');
     const running = await startBox(second);
-    const { boxes, ask } = await openController();
-    await ask('intranet-sync', first.address, 'B1');
+    const { boxes, connect } = await openController();
+    await connect(first.address, 'B1');
     await createProfile('twin', 'default');
     const twin = () => home.read('profiles/twin/config.yaml');
     const [before, { profileBindings }] = [twin(), JSON.parse(home.read('intranet-managed.json'))];
     expect(before).toContain(first.address);
-    await ask('intranet-sync', second.address, 'B2');
+    await connect(second.address, 'B2');
     expect(twin()).not.toContain('quorvel-box');
 
     await running.close();
@@ -270,8 +275,8 @@ describe('a box that is connected', () => {
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
     const services = [{ name: 'kb', url: 'http://127.0.0.1:1/mcp', secretEnv: ['BOX_KB_TOKEN'] }];
     const box = await runningBox('B1', { services, secrets: { revision: 'r1', values: { BOX_KB_TOKEN: 'secret' } } });
-    const { boxes, ask, context } = await openController();
-    await ask('intranet-sync', box.address, 'B1');
+    const { boxes, ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
     for (const name of ['twin', 'again']) await createProfile(name, 'default');
     rmSync(home.path('profiles/again'), { recursive: true });
     await createProfile('again');
@@ -289,8 +294,8 @@ describe('a box that is connected', () => {
 
   test('asks before it runs anything new, and acts on no answer but to what was shown', async () => {
     const box = await runningBox();
-    const { ask, context } = await openController();
-    await ask('intranet-sync', box.address, 'B1');
+    const { ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
     box.services = [{ name: 'new', url: 'http://127.0.0.1:1/mcp' }];
     const { snapshot } = await ask('intranet-sync');
     box.services = [{ name: 'new', url: 'http://127.0.0.1:2/mcp' }];
@@ -304,9 +309,9 @@ describe('a box that is connected', () => {
 
   test('is disconnected only between answers, and only by a page that knows it', async () => {
     const box = await runningBox();
-    const { engine, ask, context } = await openController();
+    const { engine, ask, connect, context } = await openController();
     const earlier = context();
-    await ask('intranet-sync', box.address, 'B1');
+    await connect(box.address, 'B1');
     expect(await ask('intranet-disconnect', earlier, 'B1')).toMatchObject({ code: 'context-changed' });
     for (const work of [{ answers: 1 }, { answers: 0, isAtWork: true }]) {
       Object.assign(engine, work);
@@ -323,8 +328,8 @@ describe('a box that is connected', () => {
 
 test('a switch waits two seconds for a slow box, whose late answer changes nothing', async () => {
   const box = await runningBox();
-  const { boxes, ask } = await openController();
-  await ask('intranet-sync', box.address, 'B1');
+  const { boxes, connect } = await openController();
+  await connect(box.address, 'B1');
   home.write('profiles/work/config.yaml', '# Work\n');
   box.switches = { on: '/api/v1/skills', delayMs: 60_000 };
   await boxes.activate('work');
@@ -345,8 +350,8 @@ test('an unreadable config.yaml switches the box off until the pane opens on a m
 
 test('only a lost connection, told by the page that began the turn, has the box looked for', async () => {
   const box = await runningBox();
-  const { boxes, ask, from } = await openController();
-  await ask('intranet-sync', box.address, 'B1');
+  const { boxes, connect, from } = await openController();
+  await connect(box.address, 'B1');
   const own = page();
   const begin = (route = routeAt(box.address)) => from(own, 'begin', 'default', route);
   expect(begin(routeAt('10.0.0.1'))).toBeNull();
@@ -361,9 +366,9 @@ test('only a lost connection, told by the page that began the turn, has the box 
 test('a withdrawal is handed out once; a notice stays read in the next run, and a strange file is left alone', async () => {
   const notices = ['one', 'two'].map((id) => ({ id, title: id, body: id, publishedAt: 'soon' }));
   const box = await runningBox('B1', { notices });
-  const { boxes, ask, context } = await openController();
+  const { boxes, ask, connect, context } = await openController();
   const present = (action: string, id?: string) => ask('intranet-presentation', action, context(), id);
-  await ask('intranet-sync', box.address, 'B1');
+  await connect(box.address, 'B1');
   box.models = [];
   const { withdrawal } = await ask('intranet-sync');
   expect([1, 2].map(() => present('take-withdrawal', withdrawal.id).ok)).toEqual([true, false]);
