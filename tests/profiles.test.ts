@@ -135,6 +135,7 @@ test('a key under a wrong name is found and mended, while a broken profile harms
   await page.getByRole('textbox').fill('Hello');
   await page.keyboard.press('Enter');
   await shown('The key is good.');
+  expect(read('profiles/keyed/config.yaml')).toContain('【语言】');
 });
 
 test('the language instruction leaves no trace, and the agent’s memory is not overwritten', async () => {
@@ -143,13 +144,14 @@ test('the language instruction leaves no trace, and the agent’s memory is not 
       await ostrelAPI.setChineseReasoningEnabled(it);
       await ostrelAPI.prepareLocalChineseReasoning('keyed');
     }, enabled);
-  expect(read('profiles/keyed/config.yaml')).toContain('【语言】');
   const own = '# mine\nagent:\n  system_prompt: |\n    Be brief.\n';
   writeFileSync(file('profiles/keyed/config.yaml'), own);
   await language(true);
   expect(read('profiles/keyed/config.yaml')).toContain('    Be brief.\n    【语言】');
   await language(false);
-  expect(read('profiles/keyed/config.yaml')).toBe(own);
+  // An engine that starts meanwhile adds settings of its own.
+  expect(read('profiles/keyed/config.yaml')).toContain(own);
+  expect(read('profiles/keyed/config.yaml')).not.toMatch(/【语言】|desktop_chinese/);
 
   await page.evaluate(() => ostrelAPI.addMemoryEntry('old', 'keyed'));
   writeFileSync(file('profiles/keyed/memories/MEMORY.md'), 'by the agent');
