@@ -11,6 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { isBuiltin } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'vite';
@@ -69,21 +70,33 @@ async function buildCode(folder: string, settings?: BuildSettings): Promise<void
   writeFileSync(stamp, changed.join());
 }
 
+/** So slow that they load when a function of theirs is first called: the browser waits for the first of our modules. */
+const SLOW_BUILTINS = ['node:crypto', 'node:http'];
+
 /**
- * Importing `node:http` reads each of its exports, and reading `WebSocket` loads all of Node's `fetch`: 40 ms and 16 MB
- * before the browser is even started. The bundle gets a twin of the module with only its plain values.
+ * Importing one of Node's modules reads each of its exports, and some load whole parts of Node that nobody asked for: the
+ * `WebSocket` of `node:http` all of its `fetch`. So the bundle takes only what it names.
  */
-const httpWithoutWebSocket: Plugin = {
-  name: 'http-without-web-socket',
-  enforce: 'pre',
-  resolveId: (id) => (id === 'node:http' || id === 'http' ? '\0http' : null),
-  load(id) {
-    if (id !== '\0http') return null;
-    const exported = Object.entries(Object.getOwnPropertyDescriptors(process.getBuiltinModule('node:http')));
-    const plain = exported.filter(([, it]) => 'value' in it).map(([name]) => name);
-    return `export const { ${plain.join(', ')} } = process.getBuiltinModule('node:http');`;
-  },
+const builtinsByName: Plugin = {
+  name: 'builtins-by-name',
+  renderChunk: (code) =>
+    code.replace(/^import (?:\* as (\w+)|\{([^}]*)\}) from "([^"]*)";$/gm, (statement, whole, names, module) => {
+      if (!isBuiltin(module)) return statement;
+      const builtin = `process.getBuiltinModule("${module}")`;
+      if (whole) return `const ${whole} = ${builtin};`;
+      const taken = names.split(',').map((name: string) => {
+        const [theirs = '', ours = theirs] = name.trim().split(' as ');
+        return `${ours} = ${isSlow(module, theirs) ? `(...given) => ${builtin}.${theirs}(...given)` : `${builtin}.${theirs}`}`;
+      });
+      return `const ${taken.join(', ')};`;
+    }),
 };
+
+function isSlow(module: string, name: string): boolean {
+  const builtin = process.getBuiltinModule(module) as Record<string, unknown>;
+  const isClass = /^[A-Z]/.test(name);
+  return SLOW_BUILTINS.includes(module) && typeof builtin[name] === 'function' && !isClass;
+}
 
 /** `assetsDir` names the folders of what loads late. */
 export async function buildInto(
@@ -107,7 +120,7 @@ export async function buildInto(
     build({
       configFile: false,
       logLevel: 'error',
-      plugins: [httpWithoutWebSocket],
+      plugins: [builtinsByName],
       define: settings && given(settings),
       // The keyring brings a binary, which can't be bundled; `ws` looks for two, and does without.
       ssr: { noExternal: true, external: ['ws', '@napi-rs/keyring'] },

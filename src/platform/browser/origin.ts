@@ -34,6 +34,8 @@ interface Answer {
 export interface Origin {
   /** Content-security policy of the interface. */
   policy: string;
+  /** No document is handed over before that. */
+  ready: Promise<unknown>;
   /** Holds an answer ready, to be fetched once. Gives its path, which nobody can guess, unless it stands in for a file. */
   offer(answer: Answer, path?: string): string;
 }
@@ -49,6 +51,7 @@ export function serveOrigin(browser: Connection, { folder, allowsDocument }: Ori
   const offered = new Map<string, Answer>();
   const origin: Origin = {
     policy: "default-src 'none'",
+    ready: Promise.resolve(),
     offer(answer, path = `/~/${randomUUID()}`) {
       offered.set(path, answer);
       return path;
@@ -69,6 +72,7 @@ export function serveOrigin(browser: Connection, { folder, allowsDocument }: Ori
       return;
     }
     const found = await find(url.pathname);
+    if (resourceType === 'Document') await origin.ready;
     if (!found && resourceType === 'Document') {
       browser.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }); // so that a missing page is a failed load
       return;
@@ -85,7 +89,7 @@ export function serveOrigin(browser: Connection, { folder, allowsDocument }: Ori
   }
 
   browser.on(({ method, params }) => {
-    if (method === 'Fetch.requestPaused') void answer(params);
+    if (method === 'Fetch.requestPaused') answer(params).catch(() => {}); // the window closed before it was ready
   });
   browser.tell('Fetch.enable', {
     patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],

@@ -62,10 +62,10 @@ export function takeInstance(
 
 /** A socket beside the lock, or in the temporary folder where its path would be too long for one. */
 function meetingPoint(userData: string, platform: NodeJS.Platform): string {
-  const name = `quorvel-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`;
-  if (platform === 'win32') return String.raw`\\.\pipe\${name}`;
   const beside = join(userData, 'instance.sock');
-  return Buffer.byteLength(beside) <= 100 ? beside : join(tmpdir(), `${name}.sock`);
+  if (platform !== 'win32' && Buffer.byteLength(beside) <= 100) return beside;
+  const name = `quorvel-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`;
+  return platform === 'win32' ? String.raw`\\.\pipe\${name}` : join(tmpdir(), `${name}.sock`);
 }
 
 /** The holder may have taken the lock a moment ago and not listen yet. */

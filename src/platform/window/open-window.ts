@@ -110,8 +110,10 @@ export function openWindow(options: OpenOptions): OpenWindow {
     follow(host);
     const { preload: script, args, platform } = options;
     const source = preloadSource({ script, args, platform });
-    await Promise.all([armed, page.send('Page.addScriptToEvaluateOnNewDocument', { source })]);
-    const { errorText } = await page.send('Page.navigate', { url: addressOf(options.query) });
+    // The browser makes room for the page meanwhile.
+    origin.ready = Promise.all([armed, page.send('Page.addScriptToEvaluateOnNewDocument', { source })]);
+    const navigated = page.send('Page.navigate', { url: addressOf(options.query) });
+    const [{ errorText }] = await Promise.all([navigated, origin.ready]);
     if (errorText) emit('loadFailed', errorText === 'net::ERR_ABORTED' ? -3 : -2, errorText);
   }
 
