@@ -9,9 +9,14 @@ import { pathThere } from './on-windows.ts';
 /** A default gateway and a hundred named ones. All blocks lie below the ports that the system hands out by itself. */
 const BLOCK = 128;
 
-/** Holds the port without keeping the process alive; nothing when it is taken. */
+/**
+ * Holds the port without keeping the process alive; nothing when it is taken. Who calls there by mistake hears at once
+ * that nobody answers, instead of waiting as long as the test runs.
+ */
 async function hold(port: number): Promise<Server | undefined> {
-  const server = createServer().listen(port, '127.0.0.1').unref();
+  const server = createServer((caller) => caller.destroy())
+    .listen(port, '127.0.0.1')
+    .unref();
   return once(server, 'listening').then(
     () => server,
     () => undefined,

@@ -6,7 +6,6 @@ from collections.abc import Awaitable, Callable
 
 Scene = Callable[..., Awaitable[None]]
 _scenes: dict[str, Scene] = {}
-_receipts = ("!busy", "!lost", "!late")  # played by what answers the prompt
 
 
 def word(name: str) -> Callable[[Scene], Scene]:
@@ -21,7 +20,7 @@ def word_in(text: str) -> tuple[str, str]:
     """The first test word that stands alone in the text, and its argument."""
     for part in text.split():
         name, _, argument = part.partition(":")
-        if name in _scenes or name in _receipts:
+        if name in _scenes:
             return name, argument
     return "", ""
 

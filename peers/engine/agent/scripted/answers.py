@@ -16,6 +16,14 @@ async def think(turn, argument):
     turn.say("Done thinking.")
 
 
+@word("!busy")
+@word("!lost")
+@word("!late")
+async def taken(turn, argument):
+    """What is special is the prompt's receipt, which `prompt.submit` gives."""
+    turn.say("I have it.")
+
+
 @word("!slow")
 async def slow(turn, argument):
     for second in range(int(argument or 30)):

@@ -72,11 +72,11 @@ test('a turn is stopped; of three messages sent at once each is answered in its 
 
 test('an engine that is busy twice gets the message once', async () => {
   const chat = openPage();
-  const send = () => chat.send('!busy:2 !show:title', { queued: true });
+  const send = () => chat.send('!busy:2', { queued: true });
   await expect(send()).rejects.toThrow(ContinuousChatBusyError);
   await expect(send()).rejects.toThrow(ContinuousChatBusyError);
   await send();
-  await eventually(() => expect(chat.read()).toHaveLength(2));
+  await reads(chat, 'user !busy:2', 'agent I have it.');
 });
 
 test('a dropped connection is made anew, and the whole answer arrives', async () => {
@@ -97,7 +97,12 @@ test('the conversation goes on after a crash of the engine and after the loss of
     await chat.send(message);
     await rests(chat);
   }
-  expect(chat.read().slice(2, 5)).toEqual(['user !show:title', 'agent You have seen: title.', 'user !lost']);
+  expect(chat.read().slice(2)).toEqual([
+    'user !show:title',
+    'agent You have seen: title.',
+    'user !lost',
+    'agent I have it.',
+  ]);
   expect(chat.options().ostrelSessionId).toBe(ostrelSessionId);
 });
 
