@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { installEngine } from '../../scripts/engine-payload.ts';
-import { freePort } from '../../tests/machine.ts';
+import { freePort } from '../../tests/ports.ts';
 import { type Chat, type Engine, startEngine } from './chat.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'engine-'));

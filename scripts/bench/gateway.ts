@@ -13,7 +13,7 @@ import {
   startGatewayDetailed,
 } from '../../src/main/gateway/index.ts';
 import { enginePaths } from '../../src/main/profile-paths/index.ts';
-import { reservePorts } from '../../tests/machine.ts';
+import { reservePorts } from '../../tests/ports.ts';
 import { installEngine } from '../engine-payload.ts';
 import { byTurns, milliseconds, report } from './measured.ts';
 

@@ -4,7 +4,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { freePort } from '../../../tests/machine.ts';
+import { freePort } from '../../../tests/ports.ts';
 import { probeTcp } from './probes.ts';
 import { createOfficeProgram } from './program.ts';
 

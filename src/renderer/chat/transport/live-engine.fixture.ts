@@ -15,18 +15,16 @@ export async function installLiveEngine(): Promise<LiveEngine> {
   const { spawn } = await load('node:child_process');
   const { once } = await load('node:events');
   const { mkdtemp, rm } = await load('node:fs/promises');
-  const { connect, createServer } = await load('node:net');
+  const { connect } = await load('node:net');
   const { tmpdir } = await load('node:os');
   const { env } = await load('node:process');
   const { installEngine } = await load(`${checkout}scripts/engine-payload.ts`);
+  const { freePort } = await load(`${checkout}tests/ports.ts`);
 
   const home = await mkdtemp(`${tmpdir()}/chat-engine-`);
   await installEngine(home);
   const token = crypto.randomUUID();
-  const free = createServer().listen(0, '127.0.0.1');
-  await once(free, 'listening');
-  const { port } = free.address();
-  free.close();
+  const port = await freePort();
   const address = `ws://127.0.0.1:${port}/api/ws?token=${token}`;
   let server: ReturnType<typeof spawn>;
 

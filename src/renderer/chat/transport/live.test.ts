@@ -51,14 +51,14 @@ test.each([
 
 test('a turn is stopped; of three messages sent at once each is answered in its place', async () => {
   const chat = openPage();
-  await chat.send('!slow');
-  await reads(chat, 'user !slow', 'agent 1  …');
+  await chat.send('!hold');
+  await reads(chat, 'user !hold', 'agent Working. …');
   await chat.stop();
   await Promise.all(['!show:title', '!think', '!show:moa'].map((word) => chat.send(word)));
   await reads(
     chat,
-    'user !slow',
-    'agent 1 ■',
+    'user !hold',
+    'agent Working. ■',
     'user !show:title',
     'agent You have seen: title.',
     'user !think',
@@ -88,10 +88,10 @@ test('a dropped connection is made anew, and the whole answer arrives', async ()
 
 test('the conversation goes on after a crash of the engine and after the loss of its session', async () => {
   const chat = openPage();
-  await chat.send('!slow');
-  await reads(chat, 'user !slow', 'agent 1  …');
+  await chat.send('!hold');
+  await reads(chat, 'user !hold', 'agent Working. …');
   await engine.kill();
-  await reads(chat, 'user !slow', `agent 1  ✗ ${LOST}`);
+  await reads(chat, 'user !hold', `agent Working. ✗ ${LOST}`);
   const { ostrelSessionId } = chat.options();
   for (const message of ['!show:title', '!lost']) {
     await chat.send(message);
