@@ -1,13 +1,9 @@
-import type { MessagingPlatform, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
-
-const idsIn = (list: string | null | undefined) => (list ?? '').split(',').flatMap((id) => id.trim() || []);
+import { allowList, type MessagingPlatform, type MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
 
 /** Whom a messenger's settings let in until now, and no longer. */
-export function putOutBy({ env = {} }: MessagingPlatformUpdate, { env_vars }: MessagingPlatform): string[] {
-  const allowed = env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
-  const next = allowed && env[allowed.key];
-  if (next === undefined || idsIn(next).includes('*')) return [];
-  return idsIn(allowed?.value).filter((id) => !idsIn(next).includes(id));
+export function putOutBy({ env }: MessagingPlatformUpdate, platform: MessagingPlatform): string[] {
+  const next = allowList(platform, env).userIds;
+  return next.includes('*') ? [] : allowList(platform).userIds.filter((id) => !next.includes(id));
 }
 
 /** Whoever may no longer write gets no task's results either. */

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { API_SERVER, isMessenger } from '../../shared/messaging/catalog.ts';
-import { type MessagingPlatform, platformStatus } from '../../shared/messaging/records.ts';
+import { allowList, type MessagingPlatform, platformStatus } from '../../shared/messaging/records.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, Switch } from '../ui/index.ts';
@@ -24,7 +24,7 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
   const name = platformName(platform, t);
   const status = platformStatus(platform);
   const pairs = configured && platform.enabled && isMessenger(id);
-  const allowList = platform.env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
+  const { variable: allowed } = allowList(platform);
   const missing = platform.env_vars.filter((it) => it.required && !it.is_set);
   const isHalfSetUp = !configured && missing.length > 0 && platform.env_vars.some((it) => it.is_set);
   const problem = error || (status === 'error' && platform.error_message);
@@ -57,8 +57,8 @@ export function PlatformRow({ platform, isLocal, setEnabled, onOpen }: PlatformR
         {(status === 'configured' || (status === 'ready' && isMessenger(id))) && (
           <span className="note warn">{t(`gateway.tested.${status}`)}</span>
         )}
-        {!isLocal && pairs && allowList && (
-          <span className="note soft">{t('gateway.pairing.notOverSsh', { field: variableLabel(allowList, t) })}</span>
+        {!isLocal && pairs && allowed && (
+          <span className="note soft">{t('gateway.pairing.notOverSsh', { field: variableLabel(allowed, t) })}</span>
         )}
       </span>
       {id === 'weixin' && status !== 'connected' && (

@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react';
+import { allowList } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Field, Select } from '../ui/index.ts';
@@ -77,10 +78,9 @@ async function recipientsOf(platform: string, home: string, profile: string) {
   ]);
   if (!reply.ok) throw new Error(reply.error);
   const paired = reply.approved.filter((it) => it.platform === platform);
-  const settings = platforms.find(({ id }) => id === platform)?.env_vars ?? [];
-  const allowed = settings.find(({ key }) => key.endsWith('_ALLOWED_USERS'))?.value?.split(',') ?? [];
-  const ids = [now, ...allowed].map((id) => id.trim());
-  const contacts = new Map(ids.flatMap((id) => (id && id !== '*' ? [[id, id]] : [])));
+  const allowed = platforms.flatMap((it) => (it.id === platform ? allowList(it).userIds : []));
+  const ids = [now.trim(), ...allowed].filter((id) => id && id !== '*');
+  const contacts = new Map(ids.map((id) => [id, id]));
   for (const { user_id, user_name } of paired) contacts.set(user_id, user_name || user_id);
   return { now, contacts: [...contacts].map(([id, name]) => ({ id, name })) };
 }

@@ -50,6 +50,16 @@ export function platformStatus(platform: MessagingPlatform): PlatformStatus {
   return platform.gateway_running ? 'ready' : 'configured';
 }
 
+/**
+ * The setting that says who may write to a messenger, and their ids there, of which "*" is everybody: as it is, or as
+ * `env` changes it. Some messengers have none.
+ */
+export function allowList({ env_vars }: MessagingPlatform, env: Record<string, string> = {}) {
+  const variable = env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
+  const list = variable && (env[variable.key] ?? variable.value ?? '');
+  return { variable, userIds: list?.split(',').flatMap((id) => id.trim() || []) ?? [] };
+}
+
 export interface WeixinQrEvent {
   /** "qr", "scaned" or "failed". */
   status: string;
