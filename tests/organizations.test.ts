@@ -1,8 +1,7 @@
-import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { invite } from '../peers/cloud/org-records.ts';
-import { engineProcessesIn } from './machine.ts';
+import { enginesGiven } from './machine.ts';
 import { canGoOnline, createOnlineUser, openAccount, signIn } from './online.ts';
 
 const PHONE = '13800000001';
@@ -35,10 +34,8 @@ describe.skipIf(!canGoOnline)('an organisation', () => {
     expect(records.orgUsage[0]).toMatchObject({ orgId: org.id, accountId: records.accounts[0]?.accountId });
     expect(records.usage).toEqual([]);
     expect(user.pointer()).toMatchObject({ kind: 'org', orgId: org.id });
-    const environments = () =>
-      engineProcessesIn(user.home).map(({ pid }) => readFileSync(`/proc/${pid}/environ`, 'latin1'));
-    expect(environments().join()).toContain('qv-org-rt1-');
-    expect(environments().join()).not.toContain('sk-relay-');
+    expect(enginesGiven('qv-org-rt1-', user.home)).not.toEqual([]);
+    expect(enginesGiven('sk-relay-', user.home)).toEqual([]);
 
     org.microYuan = 0;
     await ask(page, 'And now?', '组织余额不足，请联系组织管理员。');
@@ -53,7 +50,7 @@ describe.skipIf(!canGoOnline)('an organisation', () => {
     page = await user.relaunched(page);
     await page.locator('.sidebar-account').getByText('¥0.00').waitFor();
     expect(user.pointer().root).toBe(user.home);
-    expect(environments().join()).not.toContain('qv-org-rt1-');
+    expect(enginesGiven('qv-org-rt1-', user.home)).toEqual([]);
     expect(await page.evaluate(() => ostrelAPI.orgIdentityPickStatus())).toEqual({ ok: true });
     expect(await page.evaluate(() => ostrelAPI.listCachedSessions(10, 0))).toEqual([]);
   });

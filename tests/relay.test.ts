@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { engineProcessesIn } from './machine.ts';
+import { enginesGiven } from './machine.ts';
 import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
 
 describe.skipIf(!canGoOnline)('the relay', () => {
@@ -68,8 +68,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     for (const file of ['config.yaml', '.env', 'desktop-relay-token.bin']) {
       expect(readFileSync(join(user.home, file), 'latin1')).not.toContain(token);
     }
-    const holders = () =>
-      engineProcessesIn(user.home).filter(({ pid }) => readFileSync(`/proc/${pid}/environ`, 'latin1').includes(token));
+    const holders = () => enginesGiven(token, user.home);
     expect(holders()).not.toEqual([]);
     await page.evaluate(() => void ostrelAPI.authLogout());
     await user.relaunched(page);
@@ -97,10 +96,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     expect(await ask(user, page)).toBe('deepseek-v4-flash');
 
     const { records, trials } = user.cloud;
-    const holders = (token = '') =>
-      engineProcessesIn(user.home)
-        .filter(({ pid }) => readFileSync(`/proc/${pid}/environ`, 'latin1').includes(token))
-        .map(({ command }) => command);
+    const holders = (token = '') => enginesGiven(token, user.home);
     async function endToken(advice: string): Promise<void> {
       records.relayTokens = {};
       const shown = page.getByRole('main').getByText(advice);
