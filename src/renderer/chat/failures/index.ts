@@ -15,7 +15,7 @@ export {
   QueuedSessionResumeNotSubmittedError,
   sendFailureText,
   signedOutText,
-  unpaidStartText,
+  startRefusalText,
 } from './send-errors.ts';
 export {
   adviceFor,

@@ -37,8 +37,9 @@ export function sendFailureText(error: unknown): string {
   return signedOutText(message) ?? (message || t('errors.sendFailed'));
 }
 
-/** The wording of a start that was refused for want of somebody who pays; nothing when the engine itself failed. */
-export function unpaidStartText({ error, orgReasons }: DashboardStatus): string | undefined {
+/** The wording of a start whose reason is known: nobody pays, or the conversations can't be read. */
+export function startRefusalText({ error, orgReasons, ruinedStore }: DashboardStatus): string | undefined {
+  if (ruinedStore) return t('errors.ruinedStore.title'); // what to do stands above the window
   return error === 'managed-credential-unavailable'
     ? t('errors.relayUnconfirmed')
     : orgStartRefusalText(error, orgReasons);

@@ -4,7 +4,7 @@ import { type DashboardConnection, type DashboardStatus, dashboardIdentity } fro
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
-import { signedOutText, unpaidStartText } from '../failures/index.ts';
+import { signedOutText, startRefusalText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { lost } from './conversation.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
@@ -116,7 +116,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (local) {
       const details = { ...(logPath && { logPath }), ...(reason && { reason }), ...(ruinedStore && { ruinedStore }) };
       const actualStartupFailure = status.startupFailed === true;
-      const text = unpaidStartText(status) ?? startupFailureMessage;
+      const text = startRefusalText(status) ?? startupFailureMessage;
       throw new LocalDashboardStartupError({ profileId, ...details, actualStartupFailure }, text);
     }
     if (barsEveryRoad(status.errorCode)) throw new DashboardReachableError(reason || UNAVAILABLE);
