@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { useRef, useState } from 'react';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { fetched } from '../../fetched.tsx';
@@ -81,6 +81,25 @@ test('the window begins with the profile that it showed last, until the engine g
   expect((await start()).get().activeProfile).toBe('research');
   profiles.splice(0, 2, { id: 'default', isActive: true }, { id: 'research', isActive: false });
   expect((await start()).get().activeProfile).toBe('default');
+});
+
+test('the window leaves a refused profile only once nobody types', async () => {
+  stubApi({ listProfiles: () => [{ id: 'default' }, { id: 'work' }], setActiveProfile: () => false });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { container } = render(<textarea />);
+  const field = container.firstElementChild as HTMLTextAreaElement;
+  field.focus();
+  const workspace = createWorkspace();
+  const refusal = workspace.switchProfile('work');
+  for (const value of ['Dear', 'Dear Ann']) {
+    await vi.advanceTimersByTimeAsync(900);
+    fireEvent.input(field, { target: { value } });
+  }
+  await vi.advanceTimersByTimeAsync(900);
+  expect(workspace.get().activeProfile).toBe('work');
+  await vi.advanceTimersByTimeAsync(1100);
+  expect([workspace.get().activeProfile, await refusal]).toEqual(['default', expect.any(String)]);
 });
 
 test('a profile is left when the next engine lacks it, but not when that one can’t be asked', async () => {

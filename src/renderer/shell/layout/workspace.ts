@@ -1,6 +1,7 @@
 import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { afterTyping } from '../../after-typing.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, noteEngine, type WorkScenarioRequest } from '../../chat/index.ts';
 import { readConnectionConfig } from '../../connection/index.ts';
@@ -162,6 +163,7 @@ export function createWorkspace(mode?: ConnectionMode) {
     const { tryProfile, handleChatWithProfile, handleSelectProfile } = tabs;
     const settle = tryProfile(() => (toChat ? handleChatWithProfile : handleSelectProfile)(profile));
     const refusal = await switchEngineTo(profile);
+    if (refusal !== undefined) await afterTyping();
     const wentBack = settle(refusal === undefined);
     if (wentBack && toChat && view().page === 'chat') show(page);
     return refusal;
@@ -176,7 +178,9 @@ export function createWorkspace(mode?: ConnectionMode) {
     await reloadProfiles();
     const isGone = view().profiles.every(({ id }) => id !== profile);
     settleTabs(isGone);
-    if (settle) settle(isGone);
+    if (!settle) return result;
+    if (!isGone) await afterTyping();
+    settle(isGone);
     return result;
   }
 
