@@ -59,8 +59,8 @@ export interface Activation {
   /** A run or a disconnect is under way. */
   synchronizing?: boolean;
   syncController?: AbortController;
-  /** The run whose write was refused. */
-  retryIntent?: SyncWish;
+  /** Of the run that is under way, or whose write was refused. */
+  wish?: SyncWish;
   /** Saved, while a running engine still has what was there before. A restart that `failed` is not repeated by the clock. */
   pendingAdoption?: { version: string; failed?: boolean; code?: string };
   /** The other profiles have yet to follow this box. */

@@ -195,6 +195,23 @@ describe('a box that is connected', () => {
     expect(home.read('config.yaml')).toBe('# Mine\n');
   });
 
+  test('while it waits for the engines, or is being read, is connected with the agent chosen meanwhile', async () => {
+    const box = await runningBox();
+    await createProfile('work');
+    const { boxes, engine, afterSync, ask } = await openController();
+    engine.answers = 1;
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ code: 'runtime-busy' });
+    await boxes.activate('work');
+    await expect.poll(boxes.status).toMatchObject({ profile: 'work', code: 'runtime-busy' });
+    engine.answers = 0;
+    const reading = ask('intranet-sync', box.address, 'B1');
+    await boxes.activate('default');
+    await reading;
+    await expect.poll(() => afterSync.mock.calls).toHaveLength(1);
+    await expect.poll(boxes.status).toMatchObject({ profile: 'default', phase: 'ready', connectedSerial: undefined });
+    expect(home.read('config.yaml')).toContain(box.address);
+  });
+
   test('is still owed its restart in the next run, and only until it has had it', async () => {
     const box = await runningBox();
     const { boxes, engine, ask } = await openController();

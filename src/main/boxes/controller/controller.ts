@@ -19,6 +19,7 @@ import {
   isUsable,
   readSharedSkills,
   readVersion,
+  type SyncWish,
 } from './activation.ts';
 import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
@@ -52,6 +53,8 @@ export function createBoxes(deps: BoxesDeps) {
   let hasBegun = false;
   let retries: NodeJS.Timeout | undefined;
   let isAsking = false;
+  /** What an activation that has ended hadn't done yet: the next one does it. */
+  let unfinished: SyncWish | undefined;
 
   const live = () => (active?.current() ? active : undefined);
 
@@ -127,17 +130,20 @@ export function createBoxes(deps: BoxesDeps) {
       synchronize: () => synchronize(it),
       onReport: (result) => takeReport(it.state, result),
     });
-    if (!box) return;
+    it.wish = unfinished;
+    unfinished = undefined;
+    if (!box && !it.wish) return;
     // Also while the box is out of reach: an earlier run may not have got to all profiles.
-    it.behind = { ...box, isOffered: () => true };
+    if (box) it.behind = { ...box, isOffered: () => true };
     await new Promise<void>((modelsReady, failed) => {
-      synchronize(it, {}, modelsReady).then(modelsReady, failed);
+      synchronize(it, it.wish, modelsReady).then(modelsReady, failed);
     });
     void it.usage.report();
   }
 
   /** Never rejects, and never keeps its caller long: what can't be read leaves the box switched off. */
   async function activate(profile = profileOrActive()): Promise<void> {
+    unfinished = live()?.wish ?? unfinished;
     stop();
     hasBegun = true;
     activating += 1;
@@ -155,14 +161,14 @@ export function createBoxes(deps: BoxesDeps) {
   function goOn(): void {
     const it = live();
     if (!it || isOccupied(it) || deps.chatWork() > 0) return;
-    void (it.retryIntent ? synchronize(it, it.retryIntent) : adoptPreparedRuntime(it).then(() => catchUpElsewhere(it)));
+    void (it.wish ? synchronize(it, it.wish) : adoptPreparedRuntime(it).then(() => catchUpElsewhere(it)));
   }
 
   /** A try reads the whole box, and holds new answers back for a moment: the engines are asked first. */
   async function tryAgain(): Promise<void> {
     const it = live();
     const pending = it?.pendingAdoption;
-    const step = it?.retryIntent ? 'write' : pending && !pending.failed ? 'restart' : it?.behind && 'write';
+    const step = it?.wish ? 'write' : pending && !pending.failed ? 'restart' : it?.behind && 'write';
     if (!it || !step || isAsking || isOccupied(it) || deps.chatWork() > 0) return;
     const mark = (busy: boolean) => {
       isAsking = busy;
@@ -222,6 +228,7 @@ export function createBoxes(deps: BoxesDeps) {
       if (!quitting) void bringGatewaysBack();
       if (!it.current()) return 'context-changed';
       if (outcome !== 'committed') return outcome;
+      it.wish = undefined;
       await activate(it.state.profile);
       deps.modelsChanged();
       return undefined;

@@ -14,7 +14,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   if (version === undefined) return takeResult(it, { status: 'failed', code: 'mcp-config-failed' });
   it.baseline = version;
   rebasePendingAdoption(it, version);
-  it.retryIntent = undefined;
+  it.wish = wish;
   it.synchronizing = true;
   it.syncController = new AbortController();
   const beginning = { phase: 'syncing', code: undefined, searchCode: undefined, progress: 'discovering' } as const;
@@ -25,6 +25,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
     result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
     if (result.snapshot) await followElsewhere(it, knownBox(result.snapshot));
   } catch {
+    it.wish = undefined;
     // The error's own text may quote a box, or a file with keys in it.
     takeResult(it, { status: 'failed', code: 'sync-failed' });
     if (it.state.snapshot) abandonPreparations(it.state.snapshot, 'sync-failed');
@@ -92,7 +93,7 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   });
   const isCancelled = signal.aborted && !session.signal.aborted;
   if (isCancelled) result = { ...result, status: 'failed', code: hasPublished ? 'background-cancelled' : 'cancelled' };
-  if (result.status === 'runtime-busy') it.retryIntent = wish;
+  if (result.status !== 'runtime-busy') it.wish = undefined;
   if (result.snapshot?.mcpServers?.some((row) => row.state === 'conflict'))
     it.usage?.recordMcpConflicts(result.snapshot);
   takeResult(it, result);
@@ -104,9 +105,10 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
 }
 
 export function cancelSync(it: Activation): boolean {
-  if (!it.state.canCancel || !(it.syncController || it.retryIntent)) return false;
-  if (it.syncController) it.syncController.abort();
-  else it.retryIntent = undefined;
+  if (!it.state.canCancel || !(it.syncController || it.wish)) return false;
+  // The end of a mere search takes away nothing that waits.
+  if (!it.syncController || it.state.phase === 'syncing') it.wish = undefined;
+  it.syncController?.abort();
   Object.assign(it.state, { canCancel: false, code: 'cancelled' });
   return true;
 }
