@@ -1,7 +1,7 @@
 import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { AppModal, AppModalTitle } from './modal.tsx';
-import { Toasts } from './toast.tsx';
+import { Toasts, toast } from './toast.tsx';
 import { useConfirm } from './use-confirm.tsx';
 
 afterEach(cleanup);
@@ -36,4 +36,16 @@ test('a question that nobody can see any more is answered with no, and a notice 
   const question = { title: 'Install?', text: '', confirmLabel: 'Yes', unasked: 'Not installed' };
   await act(async () => expect(await confirm(question)).toBe(false));
   expect(screen.queryByText('Not installed')).not.toBeNull();
+});
+
+test('a notice that comes again stands there once, unless each has its own way on', async () => {
+  render(<Toasts closeLabel="Close" />);
+  const action = { label: 'Retry', run: () => {} };
+  await act(async () => {
+    toast('No task is ready');
+    toast('No task is ready');
+    for (const id of ['one', 'two']) toast('Not read', { id, action });
+  });
+  expect(screen.getAllByText('No task is ready')).toHaveLength(1);
+  expect(screen.getAllByText('Retry')).toHaveLength(2);
 });

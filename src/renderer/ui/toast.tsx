@@ -23,12 +23,14 @@ const toasts = createStore<readonly Toast[]>([]);
 let count = 0;
 const timers = new Map<string, ReturnType<typeof setTimeout>>();
 
-/** Says what was just done, if the screen doesn't show it already. Gives the id that takes it away. */
+/** Says what was just done, if the screen doesn't show it already; the same words stand there once. Gives the id that takes it away. */
 export function toast(text: string, options: ToastOptions = {}): string {
   const id = options.id ?? `toast-${++count}`;
   const next = { ...options, id, text };
   toasts.update((all) =>
-    all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? next : one)) : [...all, next],
+    all.some((one) => one.id === id)
+      ? all.map((one) => (one.id === id ? next : one))
+      : [...all.filter((one) => one.text !== text || one.action), next],
   );
   countDown(id, options.durationMs);
   return id;
