@@ -179,7 +179,7 @@ export const storePath = (profile?: string): string => (profile ? profilePaths(p
 export const hasStore = (profile?: string): boolean => fileIdentity(storePath(profile)) !== undefined;
 
 /** The path of a store that no engine can start on, since not even its list of tables can be read. */
-export function findRuinedStore(profile: string): string | undefined {
+export function findRuinedStore(profile?: string): string | undefined {
   try {
     getDbConnection(true, profile)?.prepare('SELECT count(*) FROM sqlite_master').get();
     return undefined;

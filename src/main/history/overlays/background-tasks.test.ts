@@ -111,5 +111,5 @@ test('a database of an earlier release is brought up to date', () => {
 test('a damaged store of the engine is not blamed on the record of tasks', () => {
   expect(own('parent')).toBe(true);
   writeFileSync(join(home, 'state.db'), 'no database at all '.repeat(100));
-  expect(() => loadProfileSessionBackgroundTaskIds('default')).toThrow('history-unreadable');
+  expect(() => loadProfileSessionBackgroundTaskIds('default')).toThrow('history-ruined');
 });

@@ -1,6 +1,6 @@
 import { textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
-import { getDbConnection, type Store } from '../store.ts';
+import { findRuinedStore, getDbConnection, type Store } from '../store.ts';
 import { loadFallbackBackgroundOwnership } from './ownership-fallback.ts';
 import {
   BACKGROUND_OWNERSHIP_TABLE,
@@ -30,7 +30,7 @@ export function loadProfileSessionBackgroundTaskIds(profile?: string): Set<strin
     if (store) addTaskIds(ids, store, BACKGROUND_TABLE);
   } catch (error) {
     console.error("[db] The engine's store can not be read:", error);
-    throw new Error('history-unreadable');
+    throw new Error(findRuinedStore(profile) ? 'history-ruined' : 'history-unreadable');
   }
   return ids;
 }

@@ -10,7 +10,7 @@ import { type SectionName, useOpenSections } from './open-sections.ts';
 import { groupSessionsByWorkspace, type SidebarSessionRow, withPinnedRows } from './rows.ts';
 import { SessionRow } from './session-row.tsx';
 import { sidebarTime } from './time.ts';
-import { TASKS_UNREADABLE, useRecentSessions } from './use-recent-sessions.ts';
+import { STORE_RUINED, TASKS_UNREADABLE, useRecentSessions } from './use-recent-sessions.ts';
 
 const STOPS = 'button:not(.icon-btn)';
 /** How near the end the next page is read. */
@@ -60,13 +60,16 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
 
   if (!sessions && !open) return null;
   if (failed) {
-    const advice = reason && TASKS_UNREADABLE.test(reason) ? t('navigation.sideAnswersUnreadable') : reason;
+    const isRuined = reason !== undefined && STORE_RUINED.test(reason);
+    const advice = () => {
+      if (isRuined) return t('errors.ruinedStore.text');
+      if (reason === SSH_HISTORY_UNAVAILABLE) return t('remote.sshHistoryUnavailable');
+      return reason && TASKS_UNREADABLE.test(reason) ? t('navigation.sideAnswersUnreadable') : reason;
+    };
     return (
       <div className="unreadable" role="alert">
-        <p>{t('navigation.chatsUnreadable')}</p>
-        {reason && (
-          <p className="note">{reason === SSH_HISTORY_UNAVAILABLE ? t('remote.sshHistoryUnavailable') : advice}</p>
-        )}
+        <p>{t(isRuined ? 'errors.ruinedStore.title' : 'navigation.chatsUnreadable')}</p>
+        {reason && <p className="note">{advice()}</p>}
         <Button size="small" onClick={readAgain}>
           {t('common.retry')}
         </Button>

@@ -161,12 +161,15 @@ describe('the list', () => {
     expect(shown()).toBe(30);
   });
 
-  test('a damaged record of side questions is named, with the way out', async () => {
-    const read = () => Promise.reject(new Error('Failed to load background sidecar ownership'));
+  test.each([
+    ['Failed to load background sidecar ownership', 'move desktop-session-overlays.db'],
+    ['history-ruined', 'move state.db'],
+  ])('the file that is damaged is named, with the way out: %s', async (failure, way) => {
+    const read = () => Promise.reject(new Error(failure));
     stubApi({ listCachedSessions: read, syncSessionCache: read });
     render(<RecentSessions {...props} />);
     await settle();
-    expect(screen.getByRole('alert').textContent).toContain('move desktop-session-overlays.db');
+    expect(screen.getByRole('alert').textContent).toContain(way);
   });
 
   test('one stop in the Tab order; arrows reach every row, and what is folded stays folded', async () => {

@@ -8,6 +8,8 @@ import { type SidebarSessionRow, sameSessions, sidebarRow } from './rows.ts';
 
 /** Without the record of background tasks no list is shown, since theirs would stand in it as conversations. */
 export const TASKS_UNREADABLE = /background sidecar ownership$/;
+/** Nothing can be read from the engine's store, however often one asks. */
+export const STORE_RUINED = /history-ruined$/;
 
 const PAGE_SIZE = 30;
 const REFRESH_MS = 60_000;
@@ -115,7 +117,8 @@ export function useRecentSessions(options: RecentSessionsOptions) {
       // Of an engine elsewhere the main process knows why, and says it in the user's words.
       const said = refusalOf(failure);
       if (said.includes('root-locked')) return; // Quorvel is about to restart in another data root
-      const reason = source === 'remote' || source === 'ssh' || TASKS_UNREADABLE.test(said) ? said : undefined;
+      const isTold = source === 'remote' || source === 'ssh' || TASKS_UNREADABLE.test(said) || STORE_RUINED.test(said);
+      const reason = isTold ? said : undefined;
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });
     const tick = () => {
