@@ -62,7 +62,7 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
         <h4>{t('settings.account.rechargeByWechat')}</h4>
         <p className="soft">{t('settings.account.rechargeSteps')}</p>
       </div>
-      <label className="money-line" htmlFor="top-up-consent">
+      <label className="tick" htmlFor="top-up-consent">
         <Check id="top-up-consent" checked={agreed} disabled={stage.at !== 'choosing'} onChange={setAgreed} />
         <span>
           {t('settings.account.rechargeConsentPrefix')}
