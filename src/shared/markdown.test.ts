@@ -7,6 +7,7 @@ test.each([
   ['**very *much* so**', 'very much so'],
   ['请**修复**这个_问题_', '请修复这个问题'],
   ['* milk\n* eggs', 'milk * eggs'],
+  ['You wrote:\n\n> Write\n> it', 'You wrote: Write it'],
   ['Prices:\n\n| a | b |\n|---|:-:|\n| 1 | 2 |', 'Prices: a b 1 2'],
   ['```ts\nconst a = b * c * d;\n```', 'ts const a = b * c * d;'],
   ...[

@@ -3,6 +3,8 @@ const LOOKED_AT = 2_000;
 const CODE = /(?<!`)(`+)(?!`)(.+?)(?<!`)\1(?!`)/g;
 /** The marks of headings, quotes and lists. Inside a line they look the same, since line breaks may be gone already. */
 const BLOCK_MARK = /^(?:[-+*>] +)+|(?<=^| )#{1,6}(?= )/g;
+/** The lines of a quotation. */
+const QUOTE_MARK = /^[ \t]*(?:>[ \t]?)+/gm;
 /** The row of a table, without its outer marks; of the line below the heads nothing is left. */
 const TABLE_ROW = /^[ \t]*\|(?:[ \t:|-]*|(.*?))\|?[ \t]*$/gm;
 const LINK = /(?<![\w)\]])!?\[([^[\]]*)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: +"[^"]*")?\)/g;
@@ -19,6 +21,7 @@ export function withoutMarkdown(text: string): string {
   const codes: string[] = [];
   const marked = text
     .slice(0, LOOKED_AT)
+    .replace(QUOTE_MARK, '')
     .replace(TABLE_ROW, (_, cells = '') => cells.replaceAll('|', ' '))
     .replace(/[\s\ue000]+/g, ' ')
     .replace(CODE, (_, _marks, code) => `\ue000${codes.push(code.trim()) - 1}\ue000`)
