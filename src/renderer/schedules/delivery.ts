@@ -22,6 +22,21 @@ export function messengersOf(ids: readonly string[], { targets = [], mode }: Tar
   return mode === 'local' ? targets.filter(isMessenger) : [];
 }
 
+/**
+ * Why the last result didn't arrive. Where nobody was chosen to get it, the engine names a setting that no page has;
+ * once somebody is, there is nothing left to say.
+ */
+export function deliveryFailure(
+  reason: string,
+  ids: readonly string[],
+  view: Targets,
+  t: (key: string, values: { name: string }) => string,
+): string | undefined {
+  const messenger = messengersOf(ids, view).find((it) => reason.includes(it.home_env_var));
+  if (!messenger) return reason;
+  return messenger.home_target_set ? undefined : t('schedules.recipientMissing', { name: messenger.name });
+}
+
 /** The engine calls its own machine "local", wherever that is. */
 export function targetName(id: string, { targets = [], mode = 'local' }: Targets, t: (key: string) => string): string {
   if (id !== 'local') return targets.find((it) => it.id === id)?.name ?? id;

@@ -9,7 +9,7 @@ import { refusalOf } from '../refusal.ts';
 import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
 import { raise } from '../window-events.ts';
 import { currentRoute } from './current-route.ts';
-import { messengersOf, targetName } from './delivery.ts';
+import { deliveryFailure, messengersOf, targetName } from './delivery.ts';
 import { ModelDialog } from './model-dialog.tsx';
 import { JobRecipient } from './recipient-field.tsx';
 import { describeSchedule, isOtherClock } from './schedule-text.ts';
@@ -96,7 +96,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
           {job.deliver.map((id) => targetName(id, view, t)).join(', ')}
           {view.mode !== 'local' && job.next_run_at && isOtherClock(job.next_run_at) && ` · ${t('schedules.farClock')}`}
         </span>
-        <LastRunNote job={job} />
+        <LastRunNote job={job} view={view} />
       </span>
       {job.state === 'active' && job.next_run_at && (
         <time className="note soft num" dateTime={job.next_run_at} data-tip={t('schedules.nextRun')}>
@@ -173,7 +173,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
 }
 
 /** Says only what didn't go as expected. */
-function LastRunNote({ job }: { job: CronJob }) {
+function LastRunNote({ job, view }: Pick<JobRowProps, 'job' | 'view'>) {
   const { t } = useI18n();
   if (job.last_status?.includes('skipped')) return <span className="note warn">{t('schedules.lastRunSkipped')}</span>;
   if (job.last_error || /^(error|failed)/.test(job.last_status ?? '')) {
@@ -183,6 +183,6 @@ function LastRunNote({ job }: { job: CronJob }) {
       </span>
     );
   }
-  if (!job.last_delivery_error) return null;
-  return <span className="note bad">{t('schedules.deliveryFailed', { reason: job.last_delivery_error })}</span>;
+  const reason = job.last_delivery_error && deliveryFailure(job.last_delivery_error, job.deliver, view, t);
+  return reason ? <span className="note bad">{t('schedules.deliveryFailed', { reason })}</span> : null;
 }

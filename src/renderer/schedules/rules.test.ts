@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { t } from '../i18n/index.ts';
-import { deliveryChoice, targetName } from './delivery.ts';
+import { deliveryChoice, deliveryFailure, targetName } from './delivery.ts';
 import { buildSchedule, DEFAULT_TIMING, describeSchedule } from './schedule-text.ts';
 
 const describe = (schedule: string) => describeSchedule(schedule, (key, values) => t(key, 'en', values));
@@ -23,4 +23,14 @@ test('a messenger is preselected only for an engine that is known to run elsewhe
   expect(modes.map((mode) => deliveryChoice('local', targets, mode))).toEqual(['local', 'weixin', '']);
   const shown = modes.map((mode) => targetName('local', { targets, mode }, (key) => t(key, 'en')));
   expect(shown).toEqual(['Save locally only', 'Save on the host only', 'Save locally only']);
+});
+
+test.each([
+  ['TELEGRAM_HOME_CHANNEL is not set.', false, 'Nothing reaches Telegram until you choose who gets it there.'],
+  ['TELEGRAM_HOME_CHANNEL is not set.', true, undefined],
+  ['Telegram is down.', true, 'Telegram is down.'],
+])('why a result did not arrive: %s (chosen since: %s)', (reason, home_target_set, words) => {
+  const targets = [{ id: 'telegram', name: 'Telegram', home_target_set, home_env_var: 'TELEGRAM_HOME_CHANNEL' }];
+  const say = (key: string, values: { name: string }) => t(key, 'en', values);
+  expect(deliveryFailure(reason, ['telegram'], { targets, mode: 'local' }, say)).toBe(words);
 });
