@@ -279,7 +279,6 @@ export const chatEn = {
       timeout: 'Operation timed out',
       browser: 'Browser operation did not complete; see technical details',
     },
-    andMore: '{{actions}} and more',
     output: 'Tool output',
     args: 'Raw arguments',
     cut: 'Only the beginning is shown.',

@@ -272,7 +272,6 @@ export const chatZh = {
     actionCalls: '{{action}} · {{count}} 次',
     actionKinds: '{{actions}} · {{count}} 项操作',
     stillWorking: '仍在处理…',
-    andMore: '{{actions}} 等',
     observationEnded: '观察已结束，尚未收到结果，执行结果待确认',
     previousPage: '上一页',
     nextPage: '下一页',
