@@ -1,7 +1,6 @@
 /** A dozen answers as models write them, with what readers of Markdown stumble over. Whoever draws answers looks at these. */
 export const ANSWERS: readonly string[] = [
   `部署分三步：
-
 1. 安装依赖：
 
    \`\`\`bash

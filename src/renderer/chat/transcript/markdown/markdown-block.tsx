@@ -16,7 +16,7 @@ import { keepSigns } from './meant-signs.ts';
 import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
 import { dropStandIns, RESERVED, withAddressEnds, withStandIns } from './stand-ins.ts';
-import { leastWidth } from './table-cells.ts';
+import { cellStyle } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
 
@@ -110,8 +110,8 @@ const MARKDOWN_COMPONENTS: Components = {
       <CodeBlock code={text.replace(/\n$/, '')} language={language} blockId={`${id}:${node?.position?.start.offset}`} />
     );
   },
-  th: ({ node, ...cell }) => <th {...cell} style={{ ...cell.style, minInlineSize: leastWidth(node) }} />,
-  td: ({ node, ...cell }) => <td {...cell} style={{ ...cell.style, minInlineSize: leastWidth(node) }} />,
+  th: ({ node, ...cell }) => <th {...cell} style={{ ...cell.style, ...cellStyle(node) }} />,
+  td: ({ node, ...cell }) => <td {...cell} style={{ ...cell.style, ...cellStyle(node) }} />,
   table: ({ children }) => (
     <div className="table">
       <table>{children}</table>

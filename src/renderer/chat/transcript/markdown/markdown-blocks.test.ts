@@ -8,6 +8,7 @@ test.each<[string, string, number]>([
   ['a longer fence around a shorter one', '````md\n```\n\nx\n```\n\n````\n\nafter', 2],
   ['a document with code in it, all in the same fence', '```md\n```sh\nx\n```\n\n## Use\n```\n\nafter', 2],
   ['a list with air between its items', '1. a\n\n2. b\n\n   more of b\n\n3. c\n\nText', 2],
+  ['a list right below its text', 'So:\n1. a\n\n   ```\n   x\n   ```\n\n2. b\n\nText', 2],
   ['an indented list', ' - a\n\n   more of a\n\n - b', 1],
   ['paragraphs that begin with a blank', ' One\n\n two', 2],
   ['indented code with blank lines', 'See\n\n    a\n\n    b', 1],

@@ -17,23 +17,23 @@ export function markdownBlocks(text: string): string[] {
   if (staysWhole(text)) return [text];
   const blocks: string[] = [];
   let block: string[] = [];
-  /** The first line of the block with words. */
-  let first: string | undefined;
+  /** What the block is: its first line with words, or a list's latest item, which may follow a text at once. */
+  let head: string | undefined;
   let fence: string | undefined;
   let afterBlank = false;
   for (const line of text.split('\n')) {
     const isBlank = line.trim() === '';
-    if (afterBlank && !isBlank && fence === undefined && first !== undefined && beginsBlock(line, first)) {
+    if (afterBlank && !isBlank && fence === undefined && head !== undefined && beginsBlock(line, head)) {
       blocks.push(block.join('\n'));
       block = [];
-      first = undefined;
+      head = undefined;
     }
     block.push(line);
-    if (!isBlank) first ??= line;
+    if (!isBlank && (head === undefined || (fence === undefined && LIST_ITEM.test(line)))) head = line;
     afterBlank = isBlank;
     fence = fenceAfter(line, fence);
   }
-  if (first !== undefined) blocks.push(block.join('\n'));
+  if (head !== undefined) blocks.push(block.join('\n'));
   return blocks;
 }
 
@@ -59,8 +59,8 @@ export function fenceAfter(line: string, open: string | undefined): string | und
 }
 
 /** In a list, what is indented and other items still belong to what was before the blank line; so does indented code. */
-function beginsBlock(line: string, first: string): boolean {
-  return LIST_ITEM.test(first) ? !/^\s/.test(line) && !LIST_ITEM.test(line) : !/^(?: {4}|\t)/.test(line);
+function beginsBlock(line: string, head: string): boolean {
+  return LIST_ITEM.test(head) ? !/^\s/.test(line) && !LIST_ITEM.test(line) : !/^(?: {4}|\t)/.test(line);
 }
 
 /** A text in sections of a screen or so, each of whole blocks. */

@@ -1,10 +1,12 @@
+import type { CSSProperties } from 'react';
+
 /** As much of a cell's element as is needed here. */
 interface CellNode {
   value?: unknown;
   children?: readonly CellNode[];
 }
 
-/** In units of the font's size. What is longer may be broken into lines of this width. */
+/** In units of the font's size. What is as long or longer may be broken into lines of this width. */
 const MOST = 9;
 const WIDE = /[\u2e80-\uffdc]/;
 
@@ -13,8 +15,8 @@ function textOf(node: CellNode): string {
 }
 
 /** Chinese can be broken anywhere, so beside a long address its cells would be a character wide. */
-export function leastWidth(cell: CellNode | undefined): string | undefined {
+export function cellStyle(cell: CellNode | undefined): CSSProperties {
   let width = 0;
   for (const letter of cell ? textOf(cell).slice(0, 2 * MOST) : '') width += WIDE.test(letter) ? 1 : 0.5;
-  return width > 0 ? `calc(${Math.min(Math.ceil(width), MOST)}em + var(--space-3))` : undefined;
+  return width < MOST ? { whiteSpace: 'nowrap' } : { minInlineSize: `calc(${MOST}em + var(--space-3))` };
 }
