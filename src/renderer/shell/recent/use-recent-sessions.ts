@@ -122,12 +122,17 @@ export function useRecentSessions(options: RecentSessionsOptions) {
       if (current) setLoaded((held) => (held.sessions?.length ? held : { hasMore: false, failed: true, reason }));
     });
     const tick = () => {
+      if (document.hidden) return;
       setNow(Date.now());
       refresh();
     };
     const changed = () => refresh(true);
     const timer = setInterval(tick, REFRESH_MS);
-    const off = all(onWindowEvent('focus', tick), ...CHANGES.map((name) => onWindowEvent(name, changed)));
+    const off = all(
+      onWindowEvent('focus', tick),
+      onWindowEvent('visibilitychange', tick),
+      ...CHANGES.map((name) => onWindowEvent(name, changed)),
+    );
     return () => {
       current = false;
       clearInterval(timer);
