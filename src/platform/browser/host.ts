@@ -134,13 +134,13 @@ export async function startHost(options: HostOptions): Promise<Host> {
   }
   // A paused page answers only once it is resumed, so all is sent before anything is awaited.
   const answers = Promise.all([
-    page.send('Runtime.evaluate', { expression: '"fromBase64" in Uint8Array' }),
-    page.send('Page.enable'),
-    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-    page.send('Runtime.enable'),
-    page.send('Log.enable'),
-    page.send('Runtime.addBinding', { name: BINDING }),
-    page.send('Runtime.runIfWaitingForDebugger'),
+    page.prepare('Runtime.evaluate', { expression: '"fromBase64" in Uint8Array' }),
+    page.prepare('Page.enable'),
+    page.prepare('Page.setLifecycleEventsEnabled', { enabled: true }),
+    page.prepare('Runtime.enable'),
+    page.prepare('Log.enable'),
+    page.prepare('Runtime.addBinding', { name: BINDING }),
+    page.prepare('Runtime.runIfWaitingForDebugger'),
   ]);
   const armed = answers.then(([modern]) => {
     if (modern.result.value !== true) throw new BrowserTooOld();

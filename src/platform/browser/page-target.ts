@@ -5,6 +5,8 @@ import type { BrowserEvent, Connection } from './pipe.ts';
 export interface PageTarget extends Pick<Connection, 'send' | 'tell'> {
   /** Also the id of its top frame. */
   readonly id: string;
+  /** For what a page has to know before anything else: one that crashes meanwhile hears it again in its next life. */
+  prepare: Connection['send'];
   on(listener: (event: BrowserEvent) => void): Off;
   /** A frame or a worker that the browser has attached through this one. */
   inner(session: string, id: string): PageTarget;
@@ -19,10 +21,17 @@ export function pageTarget(browser: Connection & { ended: Promise<unknown> }, se
     if (method === 'Target.detachedFromTarget' && params.sessionId === session) closed.resolve();
   });
   void closed.promise.then(off);
+  const send: Connection['send'] = (method, params) => browser.send(method, params, session);
+  const prepare: Connection['send'] = (method, params) =>
+    send(method, params).catch((error) => {
+      if (!/crashed|navigated/i.test(error.message)) throw error;
+      return prepare(method, params);
+    });
   return {
     id,
     closed: closed.promise,
-    send: (method, params) => browser.send(method, params, session),
+    send,
+    prepare,
     tell: (method, params) => browser.tell(method, params, session),
     inner: (...attached) => pageTarget({ ...browser, ended: closed.promise }, ...attached),
     on(listener) {

@@ -37,8 +37,13 @@ interface ClickOptions {
 
 export const MODIFIER = { alt: 1, ctrl: 2, meta: 4, shift: 8 };
 
-/** `look` is what an earlier start has left. */
-export async function startTrial(body: string, policy = '', look = ''): Promise<Trial> {
+/** `look` is what an earlier start has left. `onOpen` acts before the page is there. */
+export async function startTrial(
+  body: string,
+  policy = '',
+  look = '',
+  onOpen?: (window: OpenWindow) => void,
+): Promise<Trial> {
   process.env.QUORVEL_HEADLESS = '1';
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-trial-'));
   writeFileSync(join(folder, 'index.html'), `<!doctype html><html lang=en><title>Trial</title><body>${body}`);
@@ -55,6 +60,7 @@ export async function startTrial(body: string, policy = '', look = ''): Promise<
   writeFileSync(join(platform.app.userData, 'first-colour'), look);
   await platform.app.start();
   const window = platform.windows.open({ args: { tag: 'one', flag: true }, query: { from: 'trial' }, policy });
+  onOpen?.(window as OpenWindow);
   const host = await (window as OpenWindow).host;
   const { page, browser } = host;
   await new Promise<void>((resolve, reject) => {

@@ -33,6 +33,9 @@ let windows = 0;
 export function openWindow(options: OpenOptions): OpenWindow {
   const { on, emit } = createEmitter();
   let closed = false;
+  let shown = false;
+  /** The latest one. */
+  let navigation: symbol | undefined;
 
   const window: OpenWindow = {
     id: ++windows,
@@ -60,14 +63,15 @@ export function openWindow(options: OpenOptions): OpenWindow {
       options.host.then(toggleDevTools).catch(() => {}); // as above
     },
     reload() {
-      options.host.then(({ page }) => page.tell('Page.reload')).catch(() => {}); // as above
+      options.host.then((host) => (shown ? host.page.tell('Page.reload') : startAgain(host))).catch(() => {}); // as above
     },
     explain(notice) {
-      function show({ page, origin }: Host): void {
+      function show(host: Host): Promise<void> | void {
         // Once in place of the page itself, so that any reload leads back to that.
         const body = noticePage(notice, options.query);
-        origin.offer({ body, type: 'text/html; charset=utf-8', policy: NOTICE_POLICY }, PAGE);
-        page.tell('Page.navigate', { url: addressOf(options.query) });
+        host.origin.offer({ body, type: 'text/html; charset=utf-8', policy: NOTICE_POLICY }, PAGE);
+        if (!shown) return startAgain(host);
+        host.page.tell('Page.navigate', { url: addressOf(options.query) });
       }
       options.host.then(show).catch(() => {}); // as above
     },
@@ -76,7 +80,6 @@ export function openWindow(options: OpenOptions): OpenWindow {
 
   function follow(host: Host): void {
     const { page, browser } = host;
-    let shown = false;
 
     page.on((event) => {
       const { method, params } = event;
@@ -111,10 +114,29 @@ export function openWindow(options: OpenOptions): OpenWindow {
     const { preload: script, args, platform } = options;
     const source = preloadSource({ script, args, platform });
     // The browser makes room for the page meanwhile.
-    origin.ready = Promise.all([armed, page.send('Page.addScriptToEvaluateOnNewDocument', { source })]);
-    const navigated = page.send('Page.navigate', { url: addressOf(options.query) });
-    const [{ errorText }] = await Promise.all([navigated, origin.ready]);
-    if (errorText) emit('loadFailed', errorText === 'net::ERR_ABORTED' ? -3 : -2, errorText);
+    origin.ready = Promise.all([armed, page.prepare('Page.addScriptToEvaluateOnNewDocument', { source })]);
+    await Promise.all([navigate(host), origin.ready]);
+  }
+
+  /** The empty page and ours have a process each. That of ours may die before it takes the other's place. */
+  async function navigate({ page }: Host): Promise<void> {
+    const own = Symbol();
+    navigation = own;
+    const { errorText } = await page.send('Page.navigate', { url: addressOf(options.query) });
+    if (!errorText || navigation !== own) return;
+    if (errorText === 'net::ERR_ABORTED') emit('crashed', 'aborted', -3);
+    else emit('loadFailed', -2, errorText);
+  }
+
+  /**
+   * For a page that crashed before it was shown. The next one hears nothing before it stands there, and ours isn't handed
+   * over before it has heard all: so an empty one comes first.
+   */
+  async function startAgain(host: Host): Promise<void> {
+    const own = Symbol();
+    navigation = own;
+    await Promise.all([host.page.send('Page.navigate', { url: 'about:blank' }), host.origin.ready]);
+    if (navigation === own) await navigate(host);
   }
 
   // Fails only when the window closes meanwhile; a failed start is reported by whoever started the browser.

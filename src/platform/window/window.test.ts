@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { findBrowser } from '../browser/find.ts';
+import type { Host } from '../browser/host.ts';
 import { MODIFIER, startTrial, type Trial } from '../testing/trial.fixture.ts';
 import type { Caller, Port } from '../types.ts';
 import type { OpenWindow } from './open-window.ts';
@@ -273,6 +274,24 @@ test('after a dark theme the window begins dark, and its page still follows a li
   await dark.inPage(`void (document.documentElement.style.colorScheme = 'light dark')`);
   await expect.poll(seesDark).toBe(false);
   await dark.end();
+});
+
+test('a page whose process dies before it was shown is loaded anew, with its end of the wire', async () => {
+  const crashed = vi.fn();
+  async function killPage({ browser }: Host): Promise<void> {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+    const page = processInfo.find(({ type }: { type: string }) => type === 'renderer');
+    if (page) process.kill(page.id, 'SIGKILL');
+    else await killPage({ browser } as Host);
+  }
+  const again = await startTrial('', '', '', (window) => {
+    window.on('crashed', crashed);
+    window.on('crashed', window.reload);
+    void window.host.then(killPage);
+  });
+  expect(await again.inPage('page.args')).toEqual({ tag: 'one', flag: true });
+  expect(crashed).toHaveBeenCalledTimes(1);
+  await again.end();
 });
 
 test('a crashed page is told, and a closed window takes nothing more', async () => {
