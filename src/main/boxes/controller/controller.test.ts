@@ -341,6 +341,21 @@ describe('a box that is connected', () => {
     });
     expect([home.read('config.yaml'), isFormerBoxRoute(routeAt(box.address))]).toEqual(['# Mine\n', true]);
   });
+
+  test('and disconnected while another agent is chosen brings no other box that waited', async () => {
+    const [box, other] = [await runningBox(), await runningBox('B2')];
+    await createProfile('work');
+    const { boxes, engine, ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
+    engine.answers = 1;
+    expect(await ask('intranet-sync', other.address, 'B2')).toMatchObject({ code: 'runtime-busy' });
+    engine.answers = 0;
+    const disconnecting = ask('intranet-disconnect', context(), 'B1');
+    await boxes.activate('work');
+    await disconnecting;
+    await expect.poll(boxes.status).toMatchObject({ profile: 'work', phase: 'ready' });
+    expect(home.read('profiles/work/config.yaml')).not.toContain(other.address);
+  });
 });
 
 test('a switch waits two seconds for a slow box, whose late answer changes nothing', async () => {

@@ -220,6 +220,9 @@ export function createBoxes(deps: BoxesDeps) {
       const mark = (busy: boolean) => {
         it.synchronizing = busy;
       };
+      // Whoever chooses another agent meanwhile wants no box back.
+      const { wish } = it;
+      it.wish = undefined;
       const outcome = await whileBusy(mark, async () => {
         await it.usage?.reportWithin(LAST_REPORT_MS);
         await deps.releaseJobs(); // Once the box's rows are gone, a job's address tells nobody whose it was.
@@ -227,8 +230,10 @@ export function createBoxes(deps: BoxesDeps) {
       });
       if (!quitting) void bringGatewaysBack();
       if (!it.current()) return 'context-changed';
-      if (outcome !== 'committed') return outcome;
-      it.wish = undefined;
+      if (outcome !== 'committed') {
+        it.wish = wish;
+        return outcome;
+      }
       await activate(it.state.profile);
       deps.modelsChanged();
       return undefined;
