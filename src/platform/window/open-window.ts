@@ -124,8 +124,9 @@ export function openWindow(options: OpenOptions): OpenWindow {
     navigation = own;
     const { errorText } = await page.send('Page.navigate', { url: addressOf(options.query) });
     if (!errorText || navigation !== own) return;
-    if (errorText === 'net::ERR_ABORTED') emit('crashed', 'aborted', -3);
-    else emit('loadFailed', -2, errorText);
+    if (errorText !== 'net::ERR_ABORTED') return emit('loadFailed', -2, errorText);
+    await page.send('Page.getNavigationHistory'); // fails when the window was closed
+    emit('crashed', 'aborted', -3);
   }
 
   /**
