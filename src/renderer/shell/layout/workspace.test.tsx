@@ -97,8 +97,12 @@ test('the window leaves a refused profile only once nobody types', async () => {
     fireEvent.input(field, { target: { value } });
   }
   await vi.advanceTimersByTimeAsync(900);
+  // Characters are looked for in a list.
+  fireEvent.input(field, { target: { value: 'Dear Ann, ni' }, isComposing: true });
+  await vi.advanceTimersByTimeAsync(4000);
   expect(workspace.get().activeProfile).toBe('work');
-  await vi.advanceTimersByTimeAsync(1100);
+  fireEvent.compositionEnd(field);
+  await vi.advanceTimersByTimeAsync(2000);
   expect([workspace.get().activeProfile, await refusal]).toEqual(['default', expect.any(String)]);
 });
 
