@@ -4,7 +4,6 @@ import { refreshLoginPolicy } from '../accounts/index.ts';
 import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
-import type { createDashboards } from '../dashboard/index.ts';
 import type { Installation } from '../install/index.ts';
 import { followProxy } from '../network/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -32,7 +31,6 @@ interface ReadyChainParts {
   /** `restricted` shows the recovery screen and nothing of the application. */
   openWindows(restricted: boolean): void;
   send: SendEvent;
-  dashboards: ReturnType<typeof createDashboards>;
   installation: Installation;
   managedModels: ManagedModels;
   boxes: Boxes;
@@ -41,7 +39,7 @@ interface ReadyChainParts {
 
 /** Everything that happens once the desktop is ready, in its order. After each wait, a quit ends the chain. */
 export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
-  const { platform, stages, openWindows, send, dashboards, installation } = parts;
+  const { platform, stages, openWindows, send, installation } = parts;
   const quitting = () => {
     if (parts.quitting()) stages.note('quit-startup-skip');
     return parts.quitting();
@@ -85,7 +83,6 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
     'CmdOrCtrl+W': announce('menu-close-tab'),
     'CmdOrCtrl+K': announce('menu-search-sessions'),
   });
-  void dashboards.endLeftoverServers();
   removeBackupLeftovers().catch((error) => console.warn('[backup] leftovers stay:', error.message));
 
   // Neither holds up the engine: without a network they take seconds.

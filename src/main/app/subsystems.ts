@@ -63,6 +63,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     openExternalUrl,
     onShown: fallbacks.windowShown,
     onLoaded: () => {
+      void dashboards.endLeftoverServers(); // it asks each process of the machine, which holds up a window that starts
       if (getArtifactCapabilities().distribution === 'online') announcements.startAnnouncementPolling();
     },
   });
