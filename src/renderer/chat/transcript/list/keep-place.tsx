@@ -45,7 +45,7 @@ export class KeepPlace extends Component<KeepPlaceProps> {
     if (!anchor || !scroller) return;
     const drift = anchor.node?.isConnected ? anchor.node.getBoundingClientRect().top - anchor.top : 0;
     if (Math.abs(drift) >= 1) scroller.scrollTop += drift;
-    scroll.follow();
+    scroll.moved();
     // Whoever scrolls on by keyboard keeps their place when the unit with the focus goes.
     if (anchor.hadFocus && document.activeElement === document.body) scroller.focus({ preventScroll: true });
   }

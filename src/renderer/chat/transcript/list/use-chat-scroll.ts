@@ -24,11 +24,24 @@ function createChatScroll(followsAtFirst: boolean) {
   let following = followsAtFirst;
   let last = 0;
   let width = 0;
+  let hasMoved = false;
 
-  /** To be called when the rows have moved by themselves. */
+  /**
+   * To be called when the rows have moved by themselves. Nothing is read or scrolled yet: that would lay the page out
+   * after each change, and the next frame does it anyway.
+   */
+  function moved(): void {
+    hasMoved = true;
+  }
+
+  function settle(): void {
+    if (hasMoved) follow();
+  }
+
   function follow(): void {
     const scroller = container.current;
     if (!scroller) return;
+    hasMoved = false;
     // A chat without rows is read from its top.
     if (following && !scroller.matches('.blank')) scroller.scrollTop = scroller.scrollHeight;
     last = scroller.scrollTop;
@@ -43,7 +56,8 @@ function createChatScroll(followsAtFirst: boolean) {
     sizes.observe(grown);
     sizes.observe(scroller);
     const onScroll = () => {
-      if (scroller.clientWidth !== width) return; // Another zoom or window moves the text by itself; `follow` comes next.
+      // Another zoom or window moves the text by itself, too; `follow` comes next.
+      if (hasMoved || scroller.clientWidth !== width) return;
       // Text may have come since the last frame, so being away from the end says nothing. Only a way up does,
       // unless the text became shorter and its very end came up by itself. Sizes are whole pixels, offsets aren't.
       if (scroller.scrollTop < last && belowSight(scroller) > 2) following = false;
@@ -66,7 +80,8 @@ function createChatScroll(followsAtFirst: boolean) {
     container,
     content,
     watch,
-    follow,
+    moved,
+    settle,
     isFollowing: () => following,
     stopFollowing(): void {
       following = false;

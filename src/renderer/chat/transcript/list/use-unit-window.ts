@@ -71,6 +71,7 @@ export function useUnitWindow(
   const [searched, setSearched] = useState(false);
   const move = useEffectEvent(() => {
     const scroller = scroll.container.current;
+    scroll.settle();
     if (searched || !scroller?.clientHeight || !box.current || count === 0) return;
     const now = { start, end };
     const sight = unitsInSight(scroller, box.current, units, now, heights);
