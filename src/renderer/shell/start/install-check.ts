@@ -2,6 +2,7 @@ import type { BuildCapabilities } from '../../../bridge/channels/install.ts';
 import type { OstrelApi } from '../../../bridge/index.ts';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { pause } from '../../pause.ts';
+import { refusalOf } from '../../refusal.ts';
 
 /** A text of the catalog with its values, put into words when it is shown. */
 export interface Message {
@@ -22,6 +23,9 @@ export interface InstallCheck {
 
 /** How long the start waits for answers that it doesn't need. */
 const CONFIGURATION_WAIT_MS = 800;
+const LOCKED_PAUSE_MS = 500;
+/** A root that stays locked longer has a screen of its own. */
+const LOCKED_TRIES = 20;
 
 type Api = Pick<
   OstrelApi,
@@ -35,12 +39,12 @@ type Api = Pick<
 
 /** Finds out which screen a start leads to. `report` hears what is being looked at. Never fails: doubt means "welcome". */
 export async function checkInstallation(api: Api, report: (step: string) => void): Promise<InstallCheck> {
-  const installation = await api.checkInstall().catch(() => undefined);
+  const installation = await onceUnlocked(() => api.checkInstall()).catch(() => undefined);
   const distribution = distributionOf(installation?.distribution);
   const check: InstallCheck = { screen: 'welcome', distribution, connectionMode: 'local', local: true };
   try {
     report('common.startup.connection');
-    const connection: PublicConnectionConfig = await api.getConnectionConfig();
+    const connection: PublicConnectionConfig = await onceUnlocked(() => api.getConnectionConfig());
     check.connectionMode = connection.mode;
     check.local = connection.mode === 'local';
     if (connection.mode === 'ssh' && connection.ssh) {
@@ -69,6 +73,18 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     return { ...check, screen: 'main' };
   } catch {
     return check; // Settings that can't be read leave everything to the user's choice.
+  }
+}
+
+/** While a sign-in is being proved nothing else is answered, which says nothing of what is installed. */
+async function onceUnlocked<Value>(ask: () => Promise<Value>): Promise<Value> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (refusalOf(error) !== 'root-locked' || tries === LOCKED_TRIES) throw error;
+      await pause(LOCKED_PAUSE_MS);
+    }
   }
 }
 

@@ -76,6 +76,16 @@ describe('where a start leads', () => {
     expect([check.screen, check.error?.key]).toEqual([screenName, error]);
   });
 
+  test('a root that is locked for a moment is asked again', async () => {
+    vi.useFakeTimers();
+    const locked = () => Promise.reject(new Error("Error invoking remote method 'check-install': root-locked"));
+    const answer = vi.fn<() => unknown>(() => installed).mockImplementationOnce(locked);
+    const { api } = stubApi({ checkInstall: answer, getConnectionConfig: () => ({ mode: 'local' }) });
+    const check = checkInstallation(api, () => {});
+    await vi.advanceTimersByTimeAsync(500);
+    expect((await check).screen).toBe('main');
+  });
+
   test('answers that aren’t needed hold nobody up', async () => {
     vi.useFakeTimers();
     const never = () => new Promise(() => {});
