@@ -4,7 +4,8 @@ import { t } from '../i18n/index.ts';
 /** Explains why a workspace could not be switched while another program holds its port; nothing for other errors. */
 export function accountPortConflictHint(locale: string, error: unknown, port: unknown): string | undefined {
   if (error !== 'switch-port-conflict') return undefined;
-  return t(isPort(port) ? 'common.recovery.portConflict' : 'common.recovery.unknownPortConflict', locale, { port });
+  if (!isPort(port)) return t('common.recovery.unknownPortConflict', locale);
+  return t('common.recovery.portConflict', locale, { port });
 }
 
 export interface Refusal {

@@ -1,7 +1,8 @@
+import type { Values } from '../../shared/i18n/index.ts';
 import type { MessagingPlatform } from '../../shared/messaging/records.ts';
 import { refusalOf } from '../refusal.ts';
 
-export type Translate = (key: string, values?: Record<string, unknown>) => string;
+export type Translate = (key: string, values?: Values) => string;
 
 const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',

@@ -62,13 +62,14 @@ export interface BoxNotice {
   publishedAt: string;
 }
 
-export type SkillFailureCode = 'sha256-mismatch' | 'unpack-failed' | 'incompatible-client';
+export const SKILL_FAILURES = ['sha256-mismatch', 'unpack-failed', 'incompatible-client'] as const;
+export type SkillFailureCode = (typeof SKILL_FAILURES)[number];
 
 export interface FailedSkill {
   id: string;
   /** Empty where the box didn't give a proper one. */
   version: string;
-  code: string;
+  code: SkillFailureCode | 'entry-invalid';
 }
 
 /** What the last synchronisation saw of a box, and how much of it stands in the profile. */

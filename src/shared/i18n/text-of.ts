@@ -10,5 +10,8 @@ type TextKey = KeysOf<typeof en> | WithoutForm<KeysOf<typeof en>>;
 /** A key that can have any text in it says nothing to the compiler, and lacks nothing. */
 type Lacking<Key extends string> = Key extends TextKey ? never : Record<never, 1> extends Record<Key, 1> ? never : Key;
 
-/** What a key stands for: a text, or something that fits nowhere if the compiler can tell that English has none for it. */
-export type TextOf<Key extends string> = [Lacking<Key>] extends [never] ? string : { noTextFor: Lacking<Key> };
+/**
+ * What a key stands for: a text, or something that fits nowhere if the compiler can tell that English has none for it.
+ * As a symbol it fits into no template either.
+ */
+export type TextOf<Key extends string> = [Lacking<Key>] extends [never] ? string : symbol & { noTextFor: Lacking<Key> };

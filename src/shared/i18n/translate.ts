@@ -10,7 +10,7 @@ export interface UiCatalog {
 export type Languages = Readonly<Record<string, UiCatalog | undefined>>;
 
 /** What stands for "{{name}}" in a text. */
-export type Values = Readonly<Record<string, unknown>>;
+export type Values = Readonly<Record<string, string | number | boolean | null | undefined>>;
 
 /** The text under a dotted key; nothing for a missing one, and for a whole group. */
 export function readKey(catalog: UiCatalog | undefined, key: string): string | undefined {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
+import { SKILL_FAILURES, type SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
 import { isRecord } from '../../../shared/record.ts';
 import type { FileTree } from '../../archives/index.ts';
 import { connectedBox, readManifest, type StoredManifest } from '../../box-manifest/index.ts';
@@ -81,7 +81,7 @@ function checkedResult(result: unknown): SkillInstallResult {
   check(isRecord(result), INVALID);
   const { id, attemptedVersion, status, code, observedAt } = result;
   check(isSkillId(id) && isVersion(attemptedVersion) && status === 'failed' && isDate(observedAt), INVALID);
-  check(isOneOf(['sha256-mismatch', 'unpack-failed', 'incompatible-client'], code), INVALID);
+  check(isOneOf(SKILL_FAILURES, code), INVALID);
   return { id, attemptedVersion, status, code, observedAt };
 }
 

@@ -9,7 +9,7 @@ export interface OddEntry {
 }
 
 /** The code of such an entry at its row. */
-export const ENTRY_INVALID = 'entry-invalid';
+export const ENTRY_INVALID = 'entry-invalid' as const;
 
 /** Reads each entry by itself, so that an odd one, or the second of a name, costs only itself. */
 export function readEach<T>(

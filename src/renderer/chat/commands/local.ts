@@ -1,8 +1,8 @@
+import type { Values } from '../../../shared/i18n/index.ts';
 import { getLocale, t } from '../../i18n/index.ts';
 import type { CommandHost } from './types.ts';
 
-const text = <Key extends string>(key: Key, values?: Record<string, unknown>) =>
-  t(`turns.commands.${key}`, undefined, values);
+const text = <Key extends string>(key: Key, values?: Values) => t(`turns.commands.${key}`, undefined, values);
 const bold = (key: string) => `**${text(key)}**`;
 const titled = (key: string, ...paragraphs: string[]) => [bold(key), ...paragraphs].join('\n\n');
 const list = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join('\n');

@@ -1,6 +1,7 @@
+import type { Values } from '../../../shared/i18n/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 
-type Translate = (key: string, values?: Record<string, unknown>) => string;
+type Translate = (key: string, values?: Values) => string;
 
 const texts: Record<string, string> = {
   LOGIN_REQUIRED: 'chat.validation.loginRequired',

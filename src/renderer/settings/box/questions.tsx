@@ -4,14 +4,16 @@ import type { Box } from './use-box.ts';
 import { useWords } from './words.ts';
 
 interface Asked {
-  kind: 'model' | BoxMcpRow['type'];
+  kind: 'model' | Exclude<BoxMcpRow['type'], 'unknown'>;
   name: string;
   question?: BoxQuestion;
 }
 
 export function questionsOf({ models, mcpServers = [] }: BoxSnapshot): (Asked & { question: BoxQuestion })[] {
   const rows: Asked[] = [
-    ...mcpServers.map(({ type, displayName, question }) => ({ kind: type, name: displayName, question })),
+    ...mcpServers.flatMap(({ type, displayName, question }) =>
+      type === 'unknown' ? [] : { kind: type, name: displayName, question },
+    ),
     ...models.map(({ displayName, question }) => ({ kind: 'model' as const, name: displayName, question })),
   ];
   return rows.flatMap(({ question, ...row }) => (question ? { ...row, question } : []));

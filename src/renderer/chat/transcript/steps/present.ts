@@ -1,10 +1,11 @@
+import type { Values } from '../../../../shared/i18n/index.ts';
 import type { IconName } from '../../../ui/index.ts';
 import { toolAction } from './action.ts';
 import { safeText } from './safe-text.ts';
 import { toolTarget } from './target.ts';
 import { type StepState, stepReason, stepState, type ToolStep } from './tool-step.ts';
 
-type Translate = (key: string, values?: Record<string, unknown>) => string;
+type Translate = (key: string, values?: Values) => string;
 
 /** A step in the user's words. */
 interface ToolStepView {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { translate } from '../../../../shared/i18n/index.ts';
+import { translate, type Values } from '../../../../shared/i18n/index.ts';
 import type { ToolRow } from '../list/units.ts';
 import { groupSummary, presentTool } from './present.ts';
 import { safeText } from './safe-text.ts';
@@ -72,7 +72,7 @@ test.each([
   ['x'.repeat(130), `${'x'.repeat(119)}…`],
 ])('label of %j', (text, label) => expect(safeText(text)).toBe(label));
 
-const t = (key: string, values?: Record<string, unknown>) => translate(key, 'en', values);
+const t = (key: string, values?: Values) => translate(key, 'en', values);
 const read = (path: string): [string, object] => ['read_file', { path }];
 
 test.each<[[name: string, args: object][], string]>([

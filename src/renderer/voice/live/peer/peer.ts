@@ -1,4 +1,5 @@
 import type { voiceEn } from '../../../../shared/i18n/en/voice.ts';
+import type { Values } from '../../../../shared/i18n/index.ts';
 import { isRecord, jsonOf } from '../../../../shared/record.ts';
 import { isMicrophoneRefusal, stopTracks } from '../../audio/microphone.ts';
 import { say } from '../../words.ts';
@@ -45,7 +46,7 @@ export function startPeer<Spoken extends Protocol>(options: LivePeerOptions, spe
     releaseInput();
   }
 
-  function fail(reason: keyof typeof voiceEn.call, values?: Record<string, unknown>): void {
+  function fail(reason: keyof typeof voiceEn.call, values?: Values): void {
     if (closed) return;
     close();
     options.onFailure(say(`call.${reason}`, values));
