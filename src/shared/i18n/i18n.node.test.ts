@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { MESSAGING_PLATFORM_CATALOG, MESSAGING_TOOLSETS } from '../messaging/catalog.ts';
 import { APP_LOCALES, type AppLocale, loadLocale, lookUp, t, translate, type UiCatalog } from './index.ts';
 import { MAIN_TEXTS } from './main-texts.ts';
 
@@ -68,6 +69,16 @@ test('English and Chinese have the same texts', () => {
   expect(lacking(keysOf(chinese), keysOf(english))).toEqual([]);
   expect(lacking(keysOf(english), keysOf(chinese)).filter((key) => !NOT_IN_ENGLISH.test(key))).toEqual([]);
   expect([...english.keys()].filter((key) => key.startsWith('gateway.') && NOT_IN_ENGLISH.test(key))).toEqual([]);
+});
+
+test('Chinese has words for each messenger, what it asks for and what it can be given', () => {
+  const wanted = MESSAGING_PLATFORM_CATALOG.flatMap(({ id, variables }) => [
+    `platformDesc.${id}`,
+    ...variables.flatMap(({ key }) => [`envVar.${key}.prompt`, `envVar.${key}.description`]),
+  ]);
+  for (const toolset of Object.keys(MESSAGING_TOOLSETS))
+    wanted.push(`toolsetLabel.${toolset}`, `toolsetDesc.${toolset}`);
+  expect(wanted.filter((key) => !chinese.has(`gateway.${key}`))).toEqual([]);
 });
 
 test.each(APP_LOCALES)('%s has no text that English lacks, and the same places and markup in each', async (locale) => {
