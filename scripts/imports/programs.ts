@@ -27,10 +27,13 @@ const WITHOUT_PROXY = [
 ].map((file) => `main/${file}`);
 
 const STARTS = /^import \{[^}]*\b(?<!type )(?:spawn|exec|execFile|fork)(?:Sync)?\b[^}]*\} from 'node:child_process'/m;
+/** Under a name of its own, where one can't see what is used of it. */
+const HAS_ALL = /^import (?:\* as )?\w+ from 'node:child_process'|\bimport\('node:child_process'\)/m;
 const COMPLETES = /\b(?:environmentFinisher|FinishEnvironment|prepareProfileForStart)\b/;
 
 /** Why this file of `src` may not start programs as it does; undefined when it may. */
 export function programFault(file: string, text: string): string | undefined {
-  if (!file.startsWith('main/') || !STARTS.test(text) || COMPLETES.test(text) || WITHOUT_PROXY.includes(file)) return;
+  const starts = STARTS.test(text) || HAS_ALL.test(text);
+  if (!file.startsWith('main/') || !starts || COMPLETES.test(text) || WITHOUT_PROXY.includes(file)) return;
   return 'starts a program without a proxy: complete its environment with environmentFinisher, or list it in scripts/imports/programs.ts';
 }

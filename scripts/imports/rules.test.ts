@@ -26,6 +26,8 @@ test.each([
   ['main/new/fetch.ts', "import { type ChildProcess } from 'node:child_process';", true],
   ['main/processes/run-probe.ts', STARTS, true],
   ['platform/system/open.ts', STARTS, true],
+  ['main/office/tools.ts', "import * as programs from 'node:child_process';", false],
+  ['main/office/tools.ts', "const { spawn } = await import('node:child_process');", false],
 ])('%s may start programs with %j: %s', (file, text, allowed) => {
   expect(programFault(file, text) === undefined).toBe(allowed);
 });
