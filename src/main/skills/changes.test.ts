@@ -19,6 +19,7 @@ import { getBundleDetail } from './reading/bundle-detail.ts';
 import { listSkillCatalog } from './reading/catalog.ts';
 import { getSkillContent } from './reading/installed.ts';
 import { bundleFiles, skillState, skillText, writeArchive } from './skills.fixture.ts';
+import { currentSkillEnvironment } from './target.ts';
 
 /** After so many more steps on the disk the process is dead: nothing that it still tries has an effect. */
 const life = vi.hoisted(() => ({ steps: Infinity }));
@@ -48,6 +49,15 @@ beforeEach(() => {
 });
 afterEach(() => {
   life.steps = Infinity;
+});
+
+test('a page has the skills of the profile that it names, whichever is the active one, until that is deleted', () => {
+  home.write('active_profile', 'research\n');
+  home.write('profiles/research/config.yaml', CONFIG);
+  const environment = (named?: string) => currentSkillEnvironment(named).home;
+  expect(environment()).toBe(join(enginePaths.PROFILES_DIR, 'research'));
+  expect(environment('default')).toBe(home.path());
+  expect(() => environment('gone')).toThrow('skill-environment-changed');
 });
 
 describe('a bundle', () => {

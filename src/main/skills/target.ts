@@ -1,4 +1,4 @@
-import { getActiveProfileNameSync, profileHome, profileKey } from '../profile-paths/index.ts';
+import { profileExists, profileHome, profileKey, profileOrActive } from '../profile-paths/index.ts';
 
 /** Whose skills are meant. */
 export interface SkillTarget {
@@ -11,10 +11,9 @@ export const skillTarget = (profile?: string): SkillTarget => ({
   home: profileHome(profile),
 });
 
-/** The active profile. A page that still shows another one is refused. */
-export function currentSkillEnvironment(expected?: string): SkillTarget {
-  const active = getActiveProfileNameSync();
-  if (expected !== undefined && expected !== null && profileKey(expected) !== active)
-    throw new Error('skill-environment-changed');
-  return skillTarget(active);
+/** The profile that a page names, or else the engine's active one, which stays when a tab of another profile is shown. */
+export function currentSkillEnvironment(named?: string): SkillTarget {
+  const profile = profileOrActive(named);
+  if (!profileExists(profile)) throw new Error('skill-environment-changed');
+  return skillTarget(profile);
 }
