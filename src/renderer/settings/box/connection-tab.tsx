@@ -1,4 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
+import { whileBusy } from '../../../shared/while-busy.ts';
+import { switchEngineTo } from '../../agents/index.ts';
+import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, Form, Input, SubmitButton } from '../../ui/index.ts';
 import { ConnectedDevice, FoundDevice } from './device.tsx';
 import type { Box } from './use-box.ts';
@@ -46,7 +49,7 @@ export function ConnectionTab({ box }: { box: Box }) {
       {searchCode && !box.working && (
         <Banner>{searchCode === 'box-unreachable' ? say('noneFound') : failure(searchCode, 'noneFound')}</Banner>
       )}
-      {!box.sameProfile && <Banner>{say('otherProfile')}</Banner>}
+      {!box.sameProfile && <OtherProfile profile={box.profile} />}
       <div className="ends">
         <Button icon="search" {...box.action('find', () => window.ostrelAPI.discoverIntranet())}>
           {say('rediscover')}
@@ -67,6 +70,21 @@ export function ConnectionTab({ box }: { box: Box }) {
       )}
     </div>
   );
+}
+
+/** The profile whose tab is in front needn't be the engine's active one, and a box belongs to that. */
+function OtherProfile({ profile }: { profile: string }) {
+  const { t } = useI18n();
+  const { say } = useWords();
+  const [switching, setSwitching] = useState(false);
+  const [refusal, setRefusal] = useState<string>();
+  const change = async () => setRefusal(await switchEngineTo(profile));
+  const button = (
+    <Button size="small" busy={switching} onClick={() => whileBusy(setSwitching, change)}>
+      {t('agents.switchProfile')}
+    </Button>
+  );
+  return <Banner actions={button}>{refusal ?? say('otherProfile')}</Banner>;
 }
 
 function AddressForm({ box }: { box: Box }) {

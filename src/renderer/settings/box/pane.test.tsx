@@ -33,6 +33,10 @@ function openPane(status: BoxStatus) {
         'mark-read': main.marked.promise,
         'take-withdrawal': { ok: true, withdrawal: main.status.withdrawal },
       })[action],
+    setActiveProfile(profile: string) {
+      main.status = { ...main.status, profile };
+      return true;
+    },
   });
   render(
     <SettingsDataContext value={{ profile: 'default', openSeq: 1 } as SettingsData}>
@@ -84,4 +88,10 @@ test.each([
   const row = { ...about, serialNumber: 'B1', address: ADDRESS, addresses: [ADDRESS], ...found };
   openPane(connectedTo('B1', { discoveredBoxes: [row] }));
   expect((await screen.findByRole('region', { name: 'Appliance overview' })).textContent).toContain(words);
+});
+
+test('who shows another profile than the engine’s active one makes it that from here', async () => {
+  openPane(connectedTo('B1', { profile: 'research' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Switch profile' }));
+  await vi.waitFor(() => expect(screen.queryByText(/Switch to this work environment/)).toBeNull());
 });
