@@ -106,6 +106,8 @@ test('two profiles side by side, and one is deleted under its open tab', async (
   expect(await page.evaluate(() => ostrelAPI.startDashboard('twin'))).toMatchObject({ running: false });
   expect([existsSync(file('profiles/twin')), await engineKnows('twin')]).toEqual([false, false]);
   expect(engineProcessesIn(user.home).filter(({ command }) => command.includes('twin'))).toEqual([]);
+  // An appliance can be connected to the profile that the engine goes on with.
+  expect(await page.evaluate(() => ostrelAPI.getIntranetStatus())).toMatchObject({ profile: 'default' });
 
   await create('gone', 'default');
   rmSync(file('profiles/gone'), { recursive: true });

@@ -2,6 +2,7 @@ import type { profileChannels } from '../../bridge/channels/profiles.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import { alignRouteIfPossible } from '../cloud/index.ts';
 import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
+import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { createProfile } from './create.ts';
 import { pinProfile } from './first-run/bootstrap.ts';
@@ -46,6 +47,18 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
     return done;
   }
 
+  /** The engine goes on with another profile than the deleted one, and so does what follows its active profile. */
+  async function remove(name: string) {
+    const before = getActiveProfileNameSync();
+    const result = await deleteProfile(name, deps);
+    const active = getActiveProfileNameSync();
+    if (active !== before) {
+      deps.profileSwitched();
+      await deps.activateBox?.(active);
+    }
+    return result;
+  }
+
   /** With an engine behind an address, the profiles stay those of this machine. */
   const onThisMachine = (runsHere: boolean): Handlers<typeof profileChannels> => ({
     'list-profiles': () => listProfiles(deps.isGatewayRunning),
@@ -58,7 +71,7 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
       return result;
     },
     'set-active-profile': (name) => activate(name, runsHere),
-    'delete-profile': (name) => deleteProfile(name, deps),
+    'delete-profile': remove,
   });
 
   return {
