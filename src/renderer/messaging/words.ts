@@ -12,7 +12,7 @@ const FAILURES: Record<string, string> = {
   'toolset-not-saved': 'gateway.toolsetNotSaved',
 };
 
-export const platformName = ({ id, name }: MessagingPlatform, t: Translate) =>
+export const platformName = ({ id, name }: Pick<MessagingPlatform, 'id' | 'name'>, t: Translate) =>
   t(`gateway.platformName.${id}`, { defaultValue: name });
 
 export const platformDescription = ({ id, description }: MessagingPlatform, t: Translate) =>

@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
+import { useI18n } from '../i18n/index.ts';
+import { platformName } from '../messaging/index.ts';
 import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
 
@@ -19,6 +21,7 @@ export interface JobsView {
 
 /** The profile's jobs, followed while the page is in front: the gateway and the command line change them too. */
 export function useJobs(profile: string, visible: boolean) {
+  const { t } = useI18n();
   const api = window.ostrelAPI;
   const [view, setView] = useState<JobsView>({});
   const [beginJobs, beginTargets] = [useLatest(), useLatest()];
@@ -51,5 +54,7 @@ export function useJobs(profile: string, visible: boolean) {
 
   usePolling(loadJobs, REFRESH_MS, visible);
   usePolling(loadTargets, 12 * REFRESH_MS, visible);
-  return { view, loadJobs, reload: () => Promise.all([loadJobs(), loadTargets()]) };
+  // The engine has English names only; the page that connects the messengers has the user's.
+  const targets = view.targets?.map((it) => ({ ...it, name: platformName(it, t) }));
+  return { view: { ...view, targets }, loadJobs, reload: () => Promise.all([loadJobs(), loadTargets()]) };
 }
