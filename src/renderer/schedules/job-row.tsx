@@ -22,10 +22,11 @@ interface JobRowProps {
   view: JobsView;
   profile: string;
   reload(): Promise<unknown>;
+  onRecipientChosen(): void;
 }
 
 /** A job with its own actions: a run may take an hour, and holds up nothing else. */
-export function JobRow({ job, view, profile, reload }: JobRowProps) {
+export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRowProps) {
   const { t, locale } = useI18n();
   const api = window.ostrelAPI;
   const [confirm, question] = useConfirm();
@@ -123,7 +124,7 @@ export function JobRow({ job, view, profile, reload }: JobRowProps) {
       <p className="soft job-prompt">{job.prompt}</p>
       <Facts facts={facts.filter(([, value]) => value)} />
       {messengersOf(job.deliver, view).map((it) => (
-        <JobRecipient key={it.id} target={it} profile={profile} fail={fail} />
+        <JobRecipient key={it.id} target={it} profile={profile} onChosen={onRecipientChosen} fail={fail} />
       ))}
       {notice && <Banner tone={notice.tone}>{notice.text}</Banner>}
       <div className="ends">

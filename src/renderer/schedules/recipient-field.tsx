@@ -44,16 +44,17 @@ export function RecipientField({ target, profile, value, onChange }: RecipientFi
 }
 
 interface JobRecipientProps extends Pick<RecipientFieldProps, 'target' | 'profile'> {
+  onChosen(): void;
   fail(reason: string): void;
 }
 
 /** The same for a job that is there: a choice counts at once. */
-export function JobRecipient({ fail, ...rest }: JobRecipientProps) {
+export function JobRecipient({ onChosen, fail, ...rest }: JobRecipientProps) {
   const [chosen, setChosen] = useState('');
   function choose(userId: string) {
     const before = chosen;
     setChosen(userId);
-    window.ostrelAPI.setEnv(rest.target.home_env_var, userId, rest.profile).catch((failure) => {
+    window.ostrelAPI.setEnv(rest.target.home_env_var, userId, rest.profile).then(onChosen, (failure) => {
       setChosen(before);
       fail(refusalOf(failure));
     });

@@ -13,7 +13,7 @@ const nextRun = (job: CronJob) => (job.state === 'active' && Date.parse(job.next
 
 export function Schedules({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
-  const { view, loadJobs, reload } = useJobs(profile, visible);
+  const { view, loadJobs, loadTargets, reload } = useJobs(profile, visible);
   const [showCreate, setShowCreate] = useState(false);
   const { jobs, jobsLoadFailed } = view;
   const gatewayStopped = view.mode !== 'remote' && view.gatewayRunning === false;
@@ -51,7 +51,14 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
           {jobs
             .toSorted((one, other) => nextRun(one) - nextRun(other))
             .map((job) => (
-              <JobRow key={job.id} job={job} view={view} profile={profile} reload={loadJobs} />
+              <JobRow
+                key={job.id}
+                job={job}
+                view={view}
+                profile={profile}
+                reload={loadJobs}
+                onRecipientChosen={loadTargets}
+              />
             ))}
         </div>
       )}

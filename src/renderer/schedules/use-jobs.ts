@@ -56,5 +56,6 @@ export function useJobs(profile: string, visible: boolean) {
   usePolling(loadTargets, 12 * REFRESH_MS, visible);
   // The engine has English names only; the page that connects the messengers has the user's.
   const targets = view.targets?.map((it) => ({ ...it, name: platformName(it, t) }));
-  return { view: { ...view, targets }, loadJobs, reload: () => Promise.all([loadJobs(), loadTargets()]) };
+  const reload = () => Promise.all([loadJobs(), loadTargets()]);
+  return { view: { ...view, targets }, loadJobs, loadTargets, reload };
 }
