@@ -34,7 +34,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
     if (refusal) return fail(refusal);
     own.microphone = await openMicrophone().catch(() => undefined); // told below
     if (take !== own) return stopTracks(own.microphone);
-    if (!own.microphone) return fail(say('local.noMicrophone'));
+    if (!own.microphone) return fail(say('call.microphoneUnusable'));
     own.recording = startRecording(own.microphone);
     if (!own.recording) return fail(say('local.noRecorder'));
     own.timer = setTimeout(finish, LONGEST_MS);

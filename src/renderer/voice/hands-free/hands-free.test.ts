@@ -111,7 +111,7 @@ test('what can’t be sent goes into the draft, and the mode listens on until th
   microphone?.onFailure();
   expect([mode.state.get(), errors]).toEqual([
     'idle',
-    [expect.stringContaining('updating'), expect.stringContaining('microphone')],
+    [expect.stringContaining('updating'), expect.stringContaining('input device')],
   ]);
 });
 

@@ -81,7 +81,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
       },
       onFailure() {
         stop();
-        onError(say('local.noMicrophone'));
+        onError(say('call.microphoneUnusable'));
       },
     });
     return () => {

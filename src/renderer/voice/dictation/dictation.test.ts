@@ -1,0 +1,19 @@
+import { expect, test, vi } from 'vitest';
+import { stubApi } from '../../api.fixture.ts';
+import { setLocale } from '../../i18n/index.ts';
+import type { VoiceHost } from '../host.ts';
+import { createDictation } from './dictation.ts';
+
+test.each([
+  ['a computer without a microphone', true, 'input device'],
+  ['a system that refuses it', false, 'Allow it in the system settings'],
+])('%s is told what to look at', async (_, requestMicrophoneAccess, words) => {
+  setLocale('en');
+  stubApi({ requestMicrophoneAccess: () => requestMicrophoneAccess });
+  const getUserMedia = () => Promise.reject(new DOMException('Requested device not found', 'NotFoundError'));
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });
+  const told = vi.fn();
+  const host = { draft: { read: () => undefined } } as unknown as VoiceHost;
+  await createDictation(() => host, told).start();
+  expect(told.mock.calls).toEqual([[expect.stringContaining(words)]]);
+});
