@@ -1,4 +1,4 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { RUN_FAILURES } from '../../../shared/engine/update.ts';
 import { loadLocale } from '../../../shared/i18n/index.ts';
@@ -173,6 +173,24 @@ describe('the normal window', () => {
       expect(document.activeElement).toBe(screen.getByRole('button', { name }));
     },
   );
+
+  test('what a remote lacks is said until the connection is changed', async () => {
+    const { tell } = stubApi({
+      checkInstall: () => ({ installed: false, distribution: 'offline' }),
+      testRemoteConnection: () => true,
+      inspectRemoteConnection: () => ({ text: 'No key is set.', usable: true }),
+      setConnectionConfig: () => tell('onConnectionConfigChanged', remote),
+    });
+    render(<App />);
+    await pass(3000);
+    await press('Connect to remote Quorvel');
+    fireEvent.change(screen.getByLabelText('Server URL'), { target: { value: 'https://atlas.example' } });
+    await press('Connect');
+    await pass(60_000);
+    screen.getByText('No key is set.');
+    await act(async () => tell('onConnectionConfigChanged', remote));
+    expect(screen.queryByText('No key is set.')).toBeNull();
+  });
 
   test('the account recovery begins on its heading, and the sign-in behind it in the phone field', async () => {
     stubApi({ dataRootStatus: () => ({ locked: true, kind: 'account' }), authStatus: () => ({ available: true }) });

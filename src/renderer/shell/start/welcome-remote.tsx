@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Field, Input, SecretInput, toast } from '../../ui/index.ts';
+import { dismissToast, Field, Input, SecretInput, toast } from '../../ui/index.ts';
 import { ConnectForm } from './connect-form.tsx';
 
 interface Attempt {
@@ -9,6 +9,15 @@ interface Attempt {
   testing?: boolean;
   urlError?: string;
   error?: string;
+}
+
+/** It outlasts this screen, as what is missing is felt only on the next; a connection that is saved anew has its own test. */
+function warnUntilChanged(finding: string): void {
+  const id = toast(finding, { id: 'remote-finding', tone: 'warn', durationMs: null });
+  const stopListening = window.ostrelAPI.onConnectionConfigChanged(() => {
+    stopListening();
+    dismissToast(id);
+  });
 }
 
 /** Kept above the view, so that what was typed is still there after a look at another one. */
@@ -28,8 +37,7 @@ export function useRemoteAttempt(onConnected: () => void) {
     if (finding && !finding.usable && !isSilent) return finding.text;
     if (!answers || isSilent) return t('settings.remoteErrorConnection');
     await api.setConnectionConfig('remote', url, key);
-    // It outlasts this screen: what is missing is felt only on the next.
-    if (finding) toast(finding.text, { id: 'remote-finding', tone: 'warn', durationMs: null });
+    if (finding) warnUntilChanged(finding.text);
     onConnected();
     return undefined;
   }
