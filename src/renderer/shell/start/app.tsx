@@ -65,7 +65,7 @@ export default function App() {
   /** The main screen is made ready, behind the splash or out of sight of an installation that has ended. */
   const [opening, setOpening] = useState(false);
   const beginCheck = useLatest();
-  const engine = useBackendRecovery();
+  const engine = useBackendRecovery(screen === 'main');
   // Not asked behind the splash, where the main process may still be settling whose root this is.
   const standsOnline = screen === 'main' && distribution === 'online';
   const gate = useLoginGate(standsOnline);

@@ -174,6 +174,23 @@ describe('the normal window', () => {
     },
   );
 
+  test.each([false, true])(
+    'back on this computer a missing engine is offered at once (installed: %s)',
+    async (there) => {
+      const { tell } = stubApi({
+        checkInstall: () => ({ installed: there, distribution: 'offline', activeProfile: 'default' }),
+        getConnectionConfig: () => remote,
+        testRemoteConnection: () => true,
+      });
+      render(<App />);
+      await pass(3000);
+      await act(async () => tell('onConnectionConfigChanged', { mode: 'local' }));
+      expect(screen.queryAllByRole('button', { name: 'Reinstall' })).toHaveLength(there ? 0 : 1);
+      await act(async () => tell('onConnectionConfigChanged', remote));
+      expect(screen.queryByRole('button', { name: 'Reinstall' })).toBeNull();
+    },
+  );
+
   test('what a remote lacks is said until the connection is changed', async () => {
     const { tell } = stubApi({
       checkInstall: () => ({ installed: false, distribution: 'offline' }),

@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import type { InstallTarget } from '../../../bridge/channels/install.ts';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from '../../engine/index.ts';
 import { createLatest } from '../../latest.ts';
@@ -15,8 +16,8 @@ interface Repair {
   started: boolean;
 }
 
-/** From a local engine that didn't start, over the banner that says so, to its repair. */
-export function useBackendRecovery() {
+/** From a local engine that didn't start, over the banner that says so, to its repair. `onMain`: the main screen is shown. */
+export function useBackendRecovery(onMain: boolean) {
   const [recovery, setRecovery] = useState<BackendRecovery>();
   const [repair, setRepair] = useState<Repair>();
   /** Once a failure is replaced or forgotten, what is still being asked about it no longer counts. */
@@ -40,7 +41,19 @@ export function useBackendRecovery() {
     [failures],
   );
 
-  useEffect(() => window.ostrelAPI.onConnectionConfigChanged(clear), [clear]);
+  /** Whoever began with another machine's engine has none here yet; only a start would notice. */
+  const onConnection = useEffectEvent(async ({ mode }: PublicConnectionConfig) => {
+    clear();
+    if (!onMain || mode !== 'local') return;
+    const isCurrent = failures.join();
+    const status = await window.ostrelAPI.checkInstall().catch(() => undefined); // a message will tell
+    if (!status || status.installed || !isCurrent()) return;
+    await onFailure({ profileId: status.activeProfile, actualStartupFailure: true });
+  });
+  useEffect(
+    () => window.ostrelAPI.onConnectionConfigChanged((config) => void onConnection(config as PublicConnectionConfig)),
+    [],
+  );
   useEffect(() => window.ostrelAPI.onRootContextInvalidated(clear), [clear]);
 
   return {
