@@ -186,6 +186,7 @@ describe('the normal window', () => {
       await pass(3000);
       await act(async () => tell('onConnectionConfigChanged', { mode: 'local' }));
       expect(screen.queryAllByRole('button', { name: 'Reinstall' })).toHaveLength(there ? 0 : 1);
+      expect(screen.queryAllByText('The engine is not installed')).toHaveLength(there ? 0 : 1);
       await act(async () => tell('onConnectionConfigChanged', remote));
       expect(screen.queryByRole('button', { name: 'Reinstall' })).toBeNull();
     },

@@ -3,6 +3,7 @@ import type { InstallTarget } from '../../../bridge/channels/install.ts';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from '../../engine/index.ts';
+import { useI18n } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 
 export interface BackendRecovery {
@@ -18,6 +19,7 @@ interface Repair {
 
 /** From a local engine that didn't start, over the banner that says so, to its repair. `onMain`: the main screen is shown. */
 export function useBackendRecovery(onMain: boolean) {
+  const { t } = useI18n();
   const [recovery, setRecovery] = useState<BackendRecovery>();
   const [repair, setRepair] = useState<Repair>();
   /** Once a failure is replaced or forgotten, what is still being asked about it no longer counts. */
@@ -48,7 +50,8 @@ export function useBackendRecovery(onMain: boolean) {
     const isCurrent = failures.join();
     const status = await window.ostrelAPI.checkInstall().catch(() => undefined); // a message will tell
     if (!status || status.installed || !isCurrent()) return;
-    await onFailure({ profileId: status.activeProfile, actualStartupFailure: true });
+    const reason = t('skills.failures.engine-missing');
+    await onFailure({ profileId: status.activeProfile, actualStartupFailure: true, reason });
   });
   useEffect(
     () => window.ostrelAPI.onConnectionConfigChanged((config) => void onConnection(config as PublicConnectionConfig)),
