@@ -123,10 +123,10 @@ export function openWindow(options: OpenOptions): OpenWindow {
     const own = Symbol();
     navigation = own;
     const { errorText } = await page.send('Page.navigate', { url: addressOf(options.query) });
-    if (!errorText || navigation !== own) return;
-    if (errorText !== 'net::ERR_ABORTED') return emit('loadFailed', -2, errorText);
+    if (!errorText) await endOfLoading(page);
+    else if (errorText !== 'net::ERR_ABORTED' && navigation === own) return emit('loadFailed', -2, errorText);
     await page.send('Page.getNavigationHistory'); // fails when the window was closed
-    emit('crashed', 'aborted', -3);
+    if (navigation === own && !shown) emit('crashed', 'aborted', -3);
   }
 
   /**
@@ -143,6 +143,17 @@ export function openWindow(options: OpenOptions): OpenWindow {
   // Fails only when the window closes meanwhile; a failed start is reported by whoever started the browser.
   options.host.then(load).catch(() => {});
   return window;
+}
+
+/** Comes after the page has loaded. Where none has, its process died with the document in hand, and nothing else tells. */
+function endOfLoading(page: Host['page']): Promise<void> {
+  return new Promise((resolve) => {
+    const off = page.on(({ method, params }) => {
+      if (method !== 'Page.frameStoppedLoading' || params.frameId !== page.id) return;
+      off();
+      resolve();
+    });
+  });
 }
 
 function addressOf(query: WindowOptions['query']): string {

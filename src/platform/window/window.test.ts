@@ -276,18 +276,37 @@ test('after a dark theme the window begins dark, and its page still follows a li
   await dark.end();
 });
 
-test('a page whose process dies before it was shown is loaded anew, with its end of the wire', async () => {
+/** The processes of pages, the empty one's first. */
+async function pageProcesses({ browser }: Pick<Host, 'browser'>): Promise<number[]> {
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+  const pages = processInfo.filter(({ type }: { type: string }) => type === 'renderer');
+  return pages.map(({ id }: { id: number }) => id).sort((one: number, other: number) => one - other);
+}
+
+async function killEmptyPage(host: Host): Promise<void> {
+  const [page] = await pageProcesses(host);
+  if (page) process.kill(page, 'SIGKILL');
+  else await killEmptyPage(host);
+}
+
+/** It has its document, and stands still until it dies. */
+function killPageThatTakesItsPlace(host: Host): void {
+  host.origin.ready = host.origin.ready.then(async () => {
+    const [, ...pages] = await pageProcesses(host);
+    for (const page of pages) process.kill(page, 'SIGSTOP');
+    setTimeout(() => pages.forEach((page) => void process.kill(page, 'SIGKILL')), 300); // it was told to show the page by then
+  });
+}
+
+const deaths: [when: string, kill: (host: Host) => unknown][] = [['while the window is empty', killEmptyPage]];
+// Windows can't hold a process still.
+if (process.platform !== 'win32') deaths.push(['with its document in hand', killPageThatTakesItsPlace]);
+test.each(deaths)('a page whose process dies %s is loaded anew, with its end of the wire', async (_, kill) => {
   const crashed = vi.fn();
-  async function killPage({ browser }: Host): Promise<void> {
-    const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-    const page = processInfo.find(({ type }: { type: string }) => type === 'renderer');
-    if (page) process.kill(page.id, 'SIGKILL');
-    else await killPage({ browser } as Host);
-  }
   const again = await startTrial('', '', '', (window) => {
     window.on('crashed', crashed);
     window.on('crashed', window.reload);
-    void window.host.then(killPage);
+    void window.host.then(kill);
   });
   expect(await again.inPage('page.args')).toEqual({ tag: 'one', flag: true });
   expect(crashed).toHaveBeenCalledTimes(1);
