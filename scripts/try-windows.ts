@@ -11,13 +11,13 @@
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, linkSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import type { WindowsForTests } from '../tests/on-windows.ts';
-import { buildApplication, dist, root } from './build.ts';
+import { buildApplication, root } from './build.ts';
 import { readRelease } from './engine-release.ts';
 import { step } from './package/trial/person.ts';
 import { createMaker } from './package/trial/releases.ts';
@@ -61,12 +61,11 @@ async function updates(user: User, page: Page): Promise<void> {
 }
 
 async function runTests(windows: Windows, tests: string[]): Promise<void> {
-  const [users, modules, node] = [join(work, 'users'), join(work, 'modules'), join(dist, `node-${process.pid}.exe`)];
+  const [users, modules] = [join(work, 'users'), join(work, 'modules')];
   mkdirSync(users);
-  linkSync(nodeForWindows(), node);
   for (const [path, folder] of nativePackages())
     cpSync(folder, join(modules, path.replace('node_modules/', '')), { recursive: true });
-  const there: WindowsForTests = { program: windows.program, enter: windows.enter(), node };
+  const there: WindowsForTests = { program: windows.program, enter: windows.enter(), node: nodeForWindows() };
   const words = [
     join(root, 'node_modules/vitest/vitest.mjs'),
     'run',
@@ -75,13 +74,9 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
     '--retry=2',
     ...tests,
   ];
-  try {
-    const env = { ...process.env, TMPDIR: users, NODE_PATH: modules, QUORVEL_TEST_WINDOWS: JSON.stringify(there) };
-    const [code] = await once(spawn(process.execPath, words, { cwd: root, env, stdio: 'inherit' }), 'exit');
-    if (code !== 0) throw new Error('Tests failed on Windows.');
-  } finally {
-    rmSync(node, { force: true });
-  }
+  const env = { ...process.env, TMPDIR: users, NODE_PATH: modules, QUORVEL_TEST_WINDOWS: JSON.stringify(there) };
+  const [code] = await once(spawn(process.execPath, words, { cwd: root, env, stdio: 'inherit' }), 'exit');
+  if (code !== 0) throw new Error('Tests failed on Windows.');
 }
 
 try {

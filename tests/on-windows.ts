@@ -3,7 +3,7 @@
  * Drive Z: is this machine there, with the same paths.
  */
 import { execFileSync } from 'node:child_process';
-import { existsSync, linkSync } from 'node:fs';
+import { copyFileSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { namedRuntime } from '../scripts/start.ts';
 
@@ -15,7 +15,7 @@ export interface WindowsForTests {
   program: Command;
   /** Stands before a program of Linux there. */
   enter: Command;
-  /** Node for Windows, on the file system of the checkout. */
+  /** Node for Windows. */
   node: string;
 }
 
@@ -33,7 +33,7 @@ export const pathHere = <T>(path: T) =>
 export function runtimeIn(folder: string): string {
   if (!windows) return namedRuntime(folder);
   const named = join(folder, 'quorvel.exe');
-  linkSync(windows.node, named);
+  copyFileSync(windows.node, named); // Wine calls all links of a file by the name of one, as if they were one application
   return named;
 }
 
