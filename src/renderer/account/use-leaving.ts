@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AccountDeleteReply } from '../../shared/account.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
-import { mayQuit } from '../quitting/index.ts';
+import { type Ending, mayQuit } from '../quitting/index.ts';
 import { raise } from '../window-events.ts';
 
 /** Signing out and deleting the account. `message` is the key of what the pane says about the last attempt. */
@@ -12,9 +12,12 @@ export function useLeaving() {
   const [refundYuan, setRefundYuan] = useState<number>();
 
   /** Nothing when the user stays after all, or the application restarts: then everything stays out of reach. */
-  async function ask(request: () => Promise<AccountDeleteReply>): Promise<AccountDeleteReply | undefined> {
+  async function ask(
+    ending: Ending,
+    request: () => Promise<AccountDeleteReply>,
+  ): Promise<AccountDeleteReply | undefined> {
     setMessage(undefined);
-    if (!(await mayQuit('restart'))) return undefined;
+    if (!(await mayQuit(ending))) return undefined;
     const reply = await whileBusy(setBusy, () => request().catch((): AccountDeleteReply => ({ ok: false })));
     if (reply.relaunching) {
       setRelaunch(`settings.account.${reply.ok ? 'logoutRelaunching' : 'restartRelaunching'}`);
@@ -25,14 +28,14 @@ export function useLeaving() {
   }
 
   async function signOut(): Promise<void> {
-    const reply = await ask(() => window.ostrelAPI.authLogout());
+    const reply = await ask('sign-out', () => window.ostrelAPI.authLogout());
     if (!reply) return;
     raise('auth:changed');
     if (!reply.ok && reply.error !== 'restart-required') setMessage('settings.account.errors.generic');
   }
 
   async function deleteAccount(): Promise<void> {
-    const reply = await ask(() => window.ostrelAPI.authDeleteAccount());
+    const reply = await ask('restart', () => window.ostrelAPI.authDeleteAccount());
     if (!reply) return;
     if (reply.ok || reply.error === 'restart-required') raise('auth:changed');
     else if (reply.error === 'refund-required') setRefundYuan(reply.refundableYuan ?? 0);

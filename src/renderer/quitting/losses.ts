@@ -1,7 +1,7 @@
 import { createStore } from '../store.ts';
 
-/** The window is being closed, or Quorvel is to start anew. */
-export type Ending = 'quit' | 'restart';
+/** The window is being closed, or Quorvel is to start anew. After a sign-out the account finds again what was typed. */
+export type Ending = 'quit' | 'restart' | 'sign-out';
 
 /** Something that would end with Quorvel. */
 export interface Loss {

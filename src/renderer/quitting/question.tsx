@@ -27,7 +27,8 @@ export function QuitQuestion() {
   }, []);
 
   if (!question) return null;
-  const { ending, step, texts, answer } = question;
+  const { step, texts, answer } = question;
+  const ending = question.ending === 'quit' ? 'quit' : 'restart';
   return (
     <ConfirmDialog
       key={String(step === 'unsaved')} // a question of its own: it is read out, and a held key can't pass it

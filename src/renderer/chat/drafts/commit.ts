@@ -13,7 +13,7 @@ export function commitDraft(
   return status === 'updated' || status === 'unchanged';
 }
 
-interface Returned {
+export interface Returned {
   readonly text: string;
   readonly attachments: readonly ChatAttachment[];
 }
@@ -35,16 +35,13 @@ export const putInFrontOfLeft = (binding: DraftBinding, messages: readonly Retur
 
 /** Takes them out again, with their files. */
 export function takeOut(binding: DraftBinding, messages: readonly Returned[]): boolean {
-  const files = new Set(messages.flatMap(({ attachments }) => attachments.map(({ id }) => id)));
-  return commitDraft(binding, (draft) => ({
-    text: withoutReturned(draft.text, messages),
-    attachments: draft.attachments.filter(({ id }) => !files.has(id)),
-  }));
+  return commitDraft(binding, (draft) => withoutReturned(draft, messages));
 }
 
-/** A text without the messages that came back into it. One whose words were changed since stays. */
-export function withoutReturned(text: string, messages: readonly Pick<Returned, 'text'>[]): string {
+/** What a draft holds besides the messages that came back into it. One whose words were changed since stays. */
+export function withoutReturned({ text, attachments }: Returned, messages: readonly Returned[]): Returned {
   let left = GAP + text + GAP;
   for (const message of messages) if (message.text) left = left.replace(GAP + message.text + GAP, () => GAP);
-  return left.slice(GAP.length, -GAP.length);
+  const files = new Set(messages.flatMap((message) => message.attachments.map(({ id }) => id)));
+  return { text: left.slice(GAP.length, -GAP.length), attachments: attachments.filter(({ id }) => !files.has(id)) };
 }

@@ -1,3 +1,3 @@
-export { commitDraft, putInFront, putInFrontOfLeft, takeOut, withoutReturned } from './commit.ts';
+export { commitDraft, putInFront, putInFrontOfLeft, type Returned, takeOut, withoutReturned } from './commit.ts';
 export type { DraftSnapshot, DraftTarget } from './ownership.ts';
 export { type ConnectionScope, type DraftBinding, DraftRuntime, hasContent, onEmptied } from './runtime.ts';

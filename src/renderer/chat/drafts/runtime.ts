@@ -126,7 +126,7 @@ export class DraftRuntime {
 }
 
 /** Whether a draft holds anything that closing its tab would lose. */
-export function hasContent(draft: DraftSnapshot | undefined): boolean {
+export function hasContent(draft: Pick<DraftSnapshot, 'text' | 'attachments'> | undefined): boolean {
   return draft !== undefined && (draft.text !== '' || draft.attachments.length > 0);
 }
 

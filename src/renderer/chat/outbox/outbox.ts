@@ -1,5 +1,5 @@
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
-import { type DraftBinding, putInFront, takeOut, withoutReturned } from '../drafts/index.ts';
+import { type DraftBinding, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import { keepMessage, releaseMessages } from './handing-over.ts';
 import { findLost } from './lost-messages.ts';
@@ -224,8 +224,9 @@ export function createOutbox(runId: string, place: () => Place) {
       return kept.get(id) ?? { text: prompt };
     },
 
-    /** What was typed in the field, without what came back there and so is kept here. */
-    typedIn: (text: string): string => withoutReturned(text, messagesOf(where(({ left }) => left === 'returned'))),
+    /** What the field holds besides what came back there and so is kept here. */
+    addedTo: (draft: Returned): Returned =>
+      withoutReturned(draft, messagesOf(where(({ left }) => left === 'returned'))),
 
     /** Whether a turn was sent that the engine hasn't begun, as far as is known. */
     hasUnbegun: (): boolean => where(({ turn, joined }) => !joined && turn?.status === 'running').length > 0,

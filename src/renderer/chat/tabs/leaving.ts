@@ -1,3 +1,5 @@
+import { t } from '../../i18n/index.ts';
+import { hasContent } from '../drafts/index.ts';
 import {
   type ChatRun,
   ChatRunActivity,
@@ -7,7 +9,7 @@ import {
   type TabCloseDecision,
   tabCloseDecision,
 } from '../runs/index.ts';
-import { runTitle } from './labels.ts';
+import { runLabel, runTitle } from './labels.ts';
 import { type createSelection, isSessionOf } from './selection.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
@@ -152,6 +154,14 @@ export function createLeaving(
   const answersEndingWithQuorvel = (): number =>
     state.view().runs.filter(({ runId }) => state.stops.get(runId)?.readWork().endsWithQuorvel).length;
 
+  /** What was typed or attached and never sent, with the names of its tabs: only this page has it. */
+  const unsentDrafts = () =>
+    state.view().runs.flatMap((run) => {
+      const draft = state.draftOf(run).read();
+      const own = draft && state.outboxOf(run.runId).addedTo(draft);
+      return own && hasContent(own) ? { title: runLabel(run, t), text: own.text } : [];
+    });
+
   function openSessionTitle(sessionId: string, profile: string): string {
     const run = state.view().runs.find((run) => run.sessionId === sessionId && run.profile === profile);
     return runTitle(run);
@@ -160,6 +170,7 @@ export function createLeaving(
   return {
     decideClose,
     answersEndingWithQuorvel,
+    unsentDrafts,
     closeViews,
     closeTabsOfProfile,
     openSessionIds,

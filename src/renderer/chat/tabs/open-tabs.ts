@@ -23,8 +23,8 @@ export function createOpenTabs(
 
   /** What was sent and came back there is kept elsewhere, and would stand there twice. */
   function draftOf(runId: string): string | undefined {
-    const text = state.drafts.bindings.get(runId)?.read()?.text;
-    return (text && state.outboxOf(runId).typedIn(text)) || undefined;
+    const draft = state.drafts.bindings.get(runId)?.read();
+    return (draft?.text && state.outboxOf(runId).addedTo(draft).text) || undefined;
   }
 
   function note(): void {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { fetched } from '../../fetched.tsx';
+import { type Ending, mayQuit, QuitQuestion } from '../../quitting/index.ts';
 import { createDraftScopes, isTransportChange } from './draft-scopes.ts';
 import { usePageFocus } from './page-focus.ts';
 import { PageStack } from './page-stack.tsx';
@@ -146,6 +147,39 @@ function Page({ profile }: { profile: string }) {
   const [number] = useState(() => ++made);
   return <p>{`${profile} ${number}`}</p>;
 }
+
+test('what was typed and not sent is asked about before Quorvel ends, unless something else keeps it', async () => {
+  sessionStorage.clear();
+  const file = { id: 'f', kind: 'text-file', name: 'a.txt', mime: '', size: 1, text: 'a' } as const;
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [], takeOverMessages: () => [] });
+  const { tabs, follow } = createWorkspace();
+  onTestFinished(follow());
+  const { unmount } = render(<QuitQuestion />);
+  onTestFinished(unmount);
+  const [run] = tabs.view().runs;
+  if (!run) throw new Error('no tab');
+  const hold = (text: string, attachments: (typeof file)[] = []) =>
+    tabs.draftOf(run).update({ text, attachments }, tabs.draftOf(run).read()?.revision ?? 0);
+  const asks = async (ending: Ending) => {
+    const outcome = mayQuit(ending);
+    await settle();
+    const question = screen.queryByRole('alertdialog');
+    if (question) fireEvent.click(screen.getByRole('button', { name: '取消' }));
+    expect(await outcome).toBe(question === null);
+    await settle();
+    return question !== null;
+  };
+  const answers = async () => [await asks('quit'), await asks('restart'), await asks('sign-out')];
+  expect(await answers()).toEqual([false, false, false]);
+  hold('Half a thought');
+  expect(await answers()).toEqual([true, true, false]);
+  hold('', [file]);
+  expect(await answers()).toEqual([true, true, true]);
+  const sent = { id: 'm', runId: run.runId, profile: 'default', sessionId: null, sentAt: 1 };
+  tabs.outboxOf(run.runId).adopt([{ ...sent, text: 'It came back', attachments: [file] }]);
+  hold('It came back', [file]);
+  expect(await answers()).toEqual([false, false, false]);
+});
 
 test('a page keeps what it holds while hidden, and is made anew for another profile or connection', () => {
   const pages = [{ name: 'memory', labelKey: '', icon: 'gear', place: 'management', Page } as const];

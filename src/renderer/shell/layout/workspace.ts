@@ -254,6 +254,14 @@ export function createWorkspace(mode?: ConnectionMode) {
     return count > 0 ? { text: t('common.quitting.answers', undefined, { count }) } : undefined;
   }
 
+  function draftsLostBy(ending: Ending): Loss | undefined {
+    // The account's data root keeps the words, but no files.
+    const [first, ...others] = tabs.unsentDrafts().filter(({ text }) => ending !== 'sign-out' || !text);
+    if (!first) return undefined;
+    if (others.length === 0) return { text: t('sessions.discardTabDetail', undefined, { title: first.title }) };
+    return { text: t('common.quitting.drafts', undefined, { count: others.length + 1 }) };
+  }
+
   const showHistory = (historyShown: boolean) => change({ historyShown });
 
   /** Follows the application until the returned function is called. */
@@ -267,6 +275,7 @@ export function createWorkspace(mode?: ConnectionMode) {
       api.onMenuSearchSessions(searchHistory),
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
+      nameInQuitQuestion(draftsLostBy),
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail: { profiles, active } }) => {
         for (const profile of profiles) void tabs.handleHistoryReplaced(profile);
