@@ -34,6 +34,8 @@ test('from an empty home: install, ask, stop, close, and find the conversation a
   const second = await user.start();
   await second.page.getByRole('navigation').getByText('Read the file, please').click();
   await expect.poll(() => transcript(second.page)).toEqual(shown);
+  await second.page.getByRole('textbox').pressSequentially('/plain');
+  await second.page.getByRole('option', { name: /plain-words/ }).waitFor();
   await say(second.page, 'One more !tool');
   await expect.poll(() => second.page.getByRole('main').getByText('The file has two lines').count()).toBe(2);
   await second.quit();

@@ -265,8 +265,8 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       follow: () => follow.latest(),
     }),
 
-    /** The engine is started for its commands only in a chat that is new or in use, not in one that is just read. */
-    requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.claimed),
+    /** The engine is started for its commands only where the user is, not for a tab that was merely brought back. */
+    requestCommandCatalog: () => void catalog.load(initialSessionId === null || activity.opened || activity.claimed),
 
     /** Makes the chat a blank one. */
     reset(): void {

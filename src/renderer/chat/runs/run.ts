@@ -7,6 +7,8 @@ import type { ChatMessage } from '../rows/index.ts';
 export class ChatRunActivity {
   /** The tab has been taken into use. */
   claimed = false;
+  /** The user has opened its stored conversation: the tab wasn't merely brought back. */
+  opened = false;
   closing = false;
   /** The tab was closed while its work went on. */
   backgroundClosed = false;

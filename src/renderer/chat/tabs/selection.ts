@@ -185,6 +185,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const live = state.view().runs.find((run) => isSessionOf(run, sessionId, profile, connection));
     if (live) {
       live.activity.backgroundClosed = false;
+      live.activity.opened = true;
       state.change({ runs: [...state.view().runs] });
       return activate(live.runId);
     }
@@ -211,6 +212,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       startedAt: metadata?.startedAt || firstTime(seed.rows),
       project: projectOf(metadata?.contextFolder),
     };
+    opened.activity.opened = true;
     const { runs, activeRunId } = state.view();
     const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
     choose(next.activeRunId, next.runs);
