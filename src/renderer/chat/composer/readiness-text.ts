@@ -8,6 +8,7 @@ const texts: Record<string, string> = {
   NO_ACTIVE_MODEL: 'chat.validation.noModel',
   BOX_MODEL_GONE: 'chat.validation.boxModelGone',
   BOX_REPLACED: 'chat.validation.boxReplaced',
+  MODEL_GIVEN_UP: 'turns.advice.givenUp',
   NO_PROVIDER: 'chat.validation.noProvider',
 };
 

@@ -63,6 +63,15 @@ test.each([
   ['HTTP 403: This model needs another key', 'turns.advice.key'],
 ])('what helps against %s', (error, advice) => expect(adviceFor(error)).toBe(advice));
 
+test.each([
+  ['APIConnectionError: ECONNREFUSED', 'turns.advice.givenUp'],
+  ['HTTP 401: Incorrect API key provided', 'turns.advice.givenUp'],
+  ['HTTP 404: Not Found', 'turns.advice.givenUp'],
+  ['HTTP 429: Too many requests', 'turns.advice.limit'],
+])('what helps against %s where the chat’s model was given up', (error, advice) =>
+  expect(adviceFor(error, true)).toBe(advice),
+);
+
 test('only an outage keeps a request back, and a check that fails keeps none', async () => {
   const validateChatReadiness = vi.fn().mockRejectedValueOnce(new Error('down'));
   validateChatReadiness.mockResolvedValueOnce({ ok: false, code: 'MISSING_API_KEY' });

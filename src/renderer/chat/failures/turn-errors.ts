@@ -97,11 +97,15 @@ export function isRelayTokenRefused(error: string, context: TurnErrorContext): b
   return !context.orgRequest || !describeOrganizationError(error, inUsersLanguage);
 }
 
-/** The key of what helps, for a provider's refusal that is shown in the provider's own words. */
-export function adviceFor(error: string): string | undefined {
+/**
+ * The key of what helps, for a provider's refusal that is shown in the provider's own words. `givenUp`: the user has
+ * changed or deleted the chat's model, so whoever is at its address now, if anybody, isn't meant any more.
+ */
+export function adviceFor(error: string, givenUp = false): string | undefined {
+  const status = statusOf(error);
+  if (givenUp && (NO_CONNECTION.test(error) || [401, 403, 404].includes(status))) return 'turns.advice.givenUp';
   if (NO_CONNECTION.test(error)) return 'turns.advice.unreachable';
   if (error.startsWith('API request failed:')) return 'turns.advice.gateway';
-  const status = statusOf(error);
   if (status >= 400 && TOO_LONG.test(error)) return 'turns.advice.length';
   if (status === 404 && /\bmodel\b/i.test(error)) return 'turns.advice.model';
   if (status === 401 || status === 403) return 'turns.advice.key';

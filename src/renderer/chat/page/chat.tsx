@@ -86,13 +86,14 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onAnswer: page.answerQuestion,
       onAnswerLeft: (text) => page.composer.current?.putBack(text),
       onSwitchToCustom: model.switchActiveModelToCustom,
+      modelGivenUp: model.givenUp,
       onCheckKey: model.goToKey,
       onTopUp: () => openSettings('account', { accountView: 'recharge' }),
       onOpenResult: (rowId) => view.current?.jumpTo(rowId),
       onImageLimitCompact: hasCommands ? () => void page.handleSubmitOrQueue('/compress') : undefined,
       onImageLimitNewChat: tabs.handleNewChat,
     }),
-    [page, tabs, model.switchActiveModelToCustom, model.goToKey, hasCommands, openSettings],
+    [page, tabs, model.switchActiveModelToCustom, model.givenUp, model.goToKey, hasCommands, openSettings],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.

@@ -87,10 +87,14 @@ export function useChatPage(props: ChatPageProps) {
     route.baseUrl,
     route.apiMode,
   ]);
-  const routeReadiness = useChatReadiness(
+  const checked = useChatReadiness(
     { profile, modelOverride: session.override ?? undefined, ...route },
     model.routeKnown,
   );
+  const lacksKeyInVain = model.givenUp && checked.code === 'MISSING_API_KEY';
+  const routeReadiness: ChatReadinessResult = lacksKeyInVain
+    ? { ok: false, code: 'MODEL_GIVEN_UP', fixLocation: 'models' }
+    : checked;
   const outage = routeReadiness.code === 'MODEL_OUTAGE';
   const readiness: ChatReadinessResult = backendUpdateRunning
     ? { ok: false, code: 'BACKEND_UPDATING', message: t('chat.backendUpdating') }

@@ -15,9 +15,11 @@ interface State {
   config: ModelConfig & { boxReadOnly?: boolean };
   /** The default has been read, or could not be. */
   settled: boolean;
-  /** The profile's own default, also while the chat keeps an older one. Absent until the picker asks. */
+  /** The profile's own default, also while the chat keeps an older one. Absent until it changes, or the picker asks. */
   profileDefault?: ModelConfig;
   rows: readonly ListedModel[];
+  /** The rows are all that there are. */
+  listed: boolean;
   catalogStatus: CatalogStatus;
 }
 
@@ -25,6 +27,7 @@ const UNREAD: State = {
   config: { provider: 'auto', model: '', baseUrl: '' },
   settled: false,
   rows: [],
+  listed: false,
   catalogStatus: 'idle',
 };
 
@@ -56,7 +59,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   async function readLibrary(): Promise<void> {
     const isNewest = latest.library.begin();
     const rows = await window.ostrelAPI.listModels(profile).catch(() => undefined);
-    if (rows && isNewest()) set({ rows });
+    if (rows && isNewest()) set({ rows, listed: true });
   }
 
   async function reload(): Promise<void> {
@@ -92,6 +95,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
 
   function libraryChanged(change: Events['model-library-changed'][0]): void {
     void readLibrary();
+    if (change?.defaultProfile === (profile ?? 'default')) void readDefault();
     const isEligible = () => concerns(change, profile ?? 'default', get().config) && canAdoptDefault();
     // Asked again with the answer: the user may have begun to type meanwhile.
     if (isEligible()) void readRoute(isEligible);
@@ -103,7 +107,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     latest.route.forget();
     latest.library.forget();
     flight = undefined;
-    set({ rows: UNREAD.rows, catalogStatus: 'idle' });
+    set({ rows: UNREAD.rows, listed: false, catalogStatus: 'idle' });
   }
 
   function start(): Off {

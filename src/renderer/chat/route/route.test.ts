@@ -5,7 +5,7 @@ import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute } from './chat-route.ts';
+import { chatRoute, isRouteGivenUp } from './chat-route.ts';
 import { useModelConfig } from './use-model-config.ts';
 import { useSessionRoute } from './use-session-route.ts';
 
@@ -22,6 +22,23 @@ test('a conversation’s own route wins whole, with the API mode that it has or 
   expect(chatRoute(null, { ...config, apiMode: 'chat-completions' }, (key) => key)).not.toHaveProperty('apiMode');
   const managed = { provider: 'deepseek', model: 'm', baseUrl: `${QUORVEL_NEWAPI_BASE_URL_DEFAULT}/` };
   expect(chatRoute(null, managed, (key) => key).baseUrl).toBe('');
+});
+
+test.each<[string, Partial<SessionModelOverride>, Partial<SessionModelOverride>[], boolean]>([
+  ['its model has another address now', {}, [{ baseUrl: 'http://127.0.0.1:9/v1' }], true],
+  ['its model was deleted', {}, [], true],
+  [
+    'its model’s name was typed',
+    {},
+    [{ provider: 'custom:mine', model: 'other', baseUrl: 'http://127.0.0.1/v1/' }],
+    false,
+  ],
+  ['its vendor stays where it is', { provider: 'openai', baseUrl: 'https://api.openai.com/v1' }, [], false],
+  ['a vendor’s program has moved', { provider: 'lmstudio', baseUrl: 'http://localhost:1234/v1' }, [], true],
+  ['it names no address', { provider: 'deepseek', baseUrl: '' }, [], false],
+])('whether a chat’s server was given up: %s', (_, route, models, expected) => {
+  const rows = models.map((model) => ({ ...own, ...model }));
+  expect(isRouteGivenUp({ ...own, ...route }, rows)).toBe(expected);
 });
 
 describe('the stored route of a conversation', () => {

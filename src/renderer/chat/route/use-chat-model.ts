@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, movedBoxRoute } from './chat-route.ts';
+import { chatRoute, isRouteGivenUp, movedBoxRoute } from './chat-route.ts';
 import { type ChoosingChat, createModelChoice } from './model-choice.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
 import { useContextWindow } from './use-context-window.ts';
@@ -29,7 +29,7 @@ export function useChatModel(input: ChatModelInput) {
   const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
   const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
   const models = useModelConfig(profile, canAdoptDefault);
-  const { config, settled, profileDefault, rows, setProfileDefault, ...library } = models;
+  const { config, settled, profileDefault, rows, listed, setProfileDefault, ...library } = models;
   const { displayName, ...route } = chatRoute(session.override, config, t);
 
   // Somebody else may stand at a box's old address.
@@ -56,13 +56,16 @@ export function useChatModel(input: ChatModelInput) {
   });
   const [choice] = useState(() => createModelChoice(() => now.current as ChoosingChat));
 
+  const routeKnown = session.loaded && (settled || session.override !== null);
   return {
     ...library,
     ...choice,
     session,
     route,
     /** Before, the route is only that of a chat that knows nothing. */
-    routeKnown: session.loaded && (settled || session.override !== null),
+    routeKnown,
+    /** The user has changed or deleted the model that this chat keeps. */
+    givenUp: listed && settled && isRouteGivenUp(route, [...rows, profileDefault ?? config]),
     displayName,
     profileDefault: profileDefault && chatRoute(null, profileDefault, t),
     /** There are models to choose from: the user's own, a box's, or those of the maker's catalog. */

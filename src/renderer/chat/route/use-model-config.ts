@@ -8,7 +8,7 @@ import { groupModelsByProvider, mergeLiveOllamaCloudModels, OLLAMA_CLOUD_PROVIDE
 export function useModelConfig(profile: string | undefined, canAdoptDefault: () => boolean) {
   const source = useMemo(() => createModelConfig(profile, canAdoptDefault), [profile, canAdoptDefault]);
   useEffect(() => source.start(), [source]);
-  const { config, settled, profileDefault, rows, catalogStatus } = useStore(source);
+  const { config, settled, profileDefault, rows, listed, catalogStatus } = useStore(source);
 
   const live = useDiscoveredModels({ provider: OLLAMA_CLOUD_PROVIDER, profile });
   const liveIds = live.status === 'ok' ? live.models : undefined;
@@ -20,6 +20,7 @@ export function useModelConfig(profile: string | undefined, canAdoptDefault: () 
     settled,
     profileDefault,
     rows,
+    listed,
     modelGroups,
     catalogStatus,
     reload,

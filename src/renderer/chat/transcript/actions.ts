@@ -11,6 +11,8 @@ export interface RowActions {
   /** Moves the chat to the provider "custom"; true when it did. */
   onSwitchToCustom?(provider: string): Promise<boolean>;
   onTopUp?(): void;
+  /** The user has changed or deleted the chat's model: only the choice of another one helps. */
+  modelGivenUp?: boolean;
   /** Leads to the field with the key of the chat's model. */
   onCheckKey?(): void;
   /** Absent where the engine's commands can't be reached. */

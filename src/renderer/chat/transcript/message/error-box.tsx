@@ -17,7 +17,7 @@ interface ErrorBoxProps {
 export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   const { t } = useI18n();
-  const advice = adviceFor(msg.error ?? '');
+  const advice = adviceFor(msg.error ?? '', offersRecovery && actions.modelGivenUp);
   return (
     <Banner tone="bad">
       {recovery ? (
