@@ -133,7 +133,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
         onLeave={onLeave}
       />
       <div className="below">
-        {active && <BalanceNotice />}
+        {active && model.mayBeOnRelay && <BalanceNotice />}
         {lacksModel && !isToldBelow && (
           <NoModelNotice
             hasReadyModels={model.hasReadyModels}

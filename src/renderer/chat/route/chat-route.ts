@@ -70,6 +70,10 @@ export function isRouteGivenUp({ provider, baseUrl }: ModelRoute, models: readon
   return !models.some((model) => isSameEndpoint(model.baseUrl, baseUrl));
 }
 
+/** Whether the maker's relay can carry this route. Another provider's, or the vendor's own address, is paid for there. */
+export const mayBeOnRelay = ({ provider, baseUrl }: ModelRoute): boolean =>
+  managedProviderSlot(provider) !== undefined && !isProvidersAddress(provider, baseUrl);
+
 /** Without its vendor's prefix. */
 export const shortModelName = (model: string) => model.split('/').pop() || model;
 

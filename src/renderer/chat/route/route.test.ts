@@ -5,7 +5,7 @@ import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, isRouteGivenUp } from './chat-route.ts';
+import { chatRoute, isRouteGivenUp, mayBeOnRelay } from './chat-route.ts';
 import { useModelConfig } from './use-model-config.ts';
 import { useSessionRoute } from './use-session-route.ts';
 
@@ -40,6 +40,15 @@ test.each<[string, Partial<SessionModelOverride>, Partial<SessionModelOverride>[
   const rows = models.map((model) => ({ ...own, ...model }));
   expect(isRouteGivenUp({ ...own, ...route }, rows)).toBe(expected);
 });
+
+test.each([
+  ['deepseek', '', true],
+  ['deepseek', 'https://relay.example/v1', true],
+  ['deepseek', 'https://api.deepseek.com/v1', false],
+  ['custom', 'https://relay.example/v1', false],
+])('whether the relay can bill %s at "%s"', (provider, baseUrl, expected) =>
+  expect(mayBeOnRelay({ provider, model: 'm', baseUrl })).toBe(expected),
+);
 
 describe('the stored route of a conversation', () => {
   function open(claimed: boolean) {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, isRouteGivenUp, movedBoxRoute } from './chat-route.ts';
+import { chatRoute, isRouteGivenUp, mayBeOnRelay, movedBoxRoute } from './chat-route.ts';
 import { type ChoosingChat, createModelChoice } from './model-choice.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
 import { useContextWindow } from './use-context-window.ts';
@@ -64,6 +64,7 @@ export function useChatModel(input: ChatModelInput) {
     route,
     /** Before, the route is only that of a chat that knows nothing. */
     routeKnown,
+    mayBeOnRelay: routeKnown && mayBeOnRelay(route),
     /** The user has changed or deleted the model that this chat keeps. */
     givenUp: listed && settled && isRouteGivenUp(route, [...rows, profileDefault ?? config]),
     displayName,
