@@ -11,13 +11,10 @@ interface RemoteFieldsProps {
   onChange(value: RemoteForm): void;
   /** What is wrong with the address. */
   error?: string;
-  /** The dots that the key's field holds in place of a stored key. */
-  mask?: string;
 }
 
-export function RemoteFields({ value, onChange, error, mask }: RemoteFieldsProps) {
+export function RemoteFields({ value, onChange, error }: RemoteFieldsProps) {
   const { t } = useI18n();
-  const masked = Boolean(mask) && value.key === mask;
   return (
     <>
       <Field label={t('settings.remoteUrl')} help={t('settings.remoteUrlHint')} error={error}>
@@ -34,7 +31,6 @@ export function RemoteFields({ value, onChange, error, mask }: RemoteFieldsProps
         <SecretInput
           placeholder={t('settings.remoteApiKey')}
           value={value.key}
-          onFocus={({ target }) => masked && target.select()}
           // The dots go as a whole: a part of them is no part of the key.
           onChange={({ target }) => onChange({ ...value, key: target.value.replaceAll('•', '') })}
         />

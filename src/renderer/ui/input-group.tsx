@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
@@ -77,17 +77,48 @@ export function SearchInput({ value, onChange, label, onKeyDown, ...rest }: Sear
   );
 }
 
-/** A key or password: dots until the user asks to see it. */
-export function SecretInput({ className, end, ...rest }: Omit<InputGroupProps, 'type'>) {
+type SecretInputProps = Omit<InputGroupProps, 'type' | 'ref' | 'onFocus' | 'onInput' | 'onMouseDown'>;
+
+/**
+ * A key or password: dots until the user asks to see it. Nobody can edit dots by eye, so whatever brings the focus here
+ * selects them all: a pasted key takes the place of the old one instead of standing behind it.
+ */
+export function SecretInput({ className, end, ...rest }: SecretInputProps) {
   const { t } = useI18n();
   const [shown, setShown] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  /** Until the field is left. What is half typed isn't selected when the user comes back from another window. */
+  const typed = useRef(false);
+  const selects = () => !shown && !typed.current;
+
+  // A stored key may be read only after the field has the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it runs when another value arrives.
+  useEffect(() => {
+    if (selects() && document.activeElement === field.current) field.current?.select();
+  }, [rest.value]);
+
   return (
     <InputGroup
       autoComplete="off"
       spellCheck={false}
       {...rest}
+      ref={field}
       type={shown ? 'text' : 'password'}
       className={classes('code', className)}
+      onMouseDown={(event) => {
+        if (!selects()) return;
+        event.preventDefault(); // it would set the cursor among the dots
+        event.currentTarget.focus();
+        event.currentTarget.select();
+      }}
+      onFocus={(event) => selects() && event.currentTarget.select()}
+      onInput={() => {
+        typed.current = true;
+      }}
+      onBlur={(event) => {
+        if (document.activeElement !== event.currentTarget) typed.current = false;
+        rest.onBlur?.(event);
+      }}
       end={
         <>
           <IconButton

@@ -21,9 +21,7 @@ export function showRouteEditor(editor: RouteEditor, atKey = false): void {
   const key = atKey && section?.querySelector<HTMLInputElement>('input[name="key"]');
   section?.scrollIntoView({ block: 'start' });
   section?.focus({ preventScroll: true });
-  if (!key) return;
-  key.focus();
-  key.select();
+  if (key) key.focus(); // which selects it
 }
 
 /** The route in force, and its editor. */

@@ -91,14 +91,12 @@ function EngineFields({ mode, stored }: { mode: 'remote' | 'ssh'; stored: Public
   const { t } = useI18n();
   const { connection } = useSettings();
   const { form, errors, probe } = useStore(connection);
-  const mask = maskOf(form, stored);
-  const shownKey = form.key ?? mask;
+  const shownKey = form.key ?? maskOf(form, stored);
   return (
     <>
       {mode === 'remote' ? (
         <RemoteFields
           value={{ url: form.url, key: shownKey }}
-          mask={mask}
           error={errors.url && t(errors.url)}
           onChange={({ url, key }) => connection.edit(key === shownKey ? { url } : { key })}
         />

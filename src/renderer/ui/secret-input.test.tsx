@@ -1,0 +1,29 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { setLocale } from '../i18n/index.ts';
+import { SecretInput } from './index.ts';
+
+test('a pasted key takes the place of the stored one, however the field was reached, but never of half a key', async () => {
+  await setLocale('en');
+  const { rerender } = render(<SecretInput autoFocus aria-label="Key" value="" onChange={() => {}} />);
+  const field = screen.getByLabelText<HTMLInputElement>('Key');
+  const selected = () => field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+  rerender(<SecretInput aria-label="Key" value="old-key" onChange={() => {}} />);
+  expect(selected()).toBe('old-key'); // it was read after the field had the focus
+
+  field.setSelectionRange(3, 3);
+  await userEvent.click(field);
+  expect(selected()).toBe('old-key');
+
+  fireEvent.input(field);
+  field.setSelectionRange(3, 3);
+  fireEvent.blur(field); // The window is left, not the field.
+  fireEvent.focus(field);
+  await userEvent.click(field);
+  expect(selected()).toBe('');
+
+  field.blur();
+  field.focus();
+  expect(selected()).toBe('old-key');
+});
