@@ -9,6 +9,8 @@ interface DialogProps {
   title: string;
   /** Name of the button in the corner; without it the dialog has none, and its footer must offer a way out. */
   closeLabel?: string;
+  /** The body is a text to read: it takes the keys that scroll it. */
+  isText?: boolean;
   children: ReactNode;
   /** Buttons, the main one last. */
   footer?: ReactNode;
@@ -17,14 +19,17 @@ interface DialogProps {
 }
 
 /** A short task that needs the whole mind: title, body, actions. */
-export function Dialog({ open, onClose, title, closeLabel, children, footer, className, onExitComplete }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { open, onClose, title, closeLabel, isText, children, footer, className, onExitComplete } = props;
   return (
     <AppModal open={open} onOpenChange={onClose} className={className} onExitComplete={onExitComplete}>
       <header>
         <AppModalTitle className="fill">{title}</AppModalTitle>
         {closeLabel && <IconButton icon="close" label={closeLabel} onClick={onClose} />}
       </header>
-      <div className="body">{children}</div>
+      <div className="body" tabIndex={isText ? 0 : undefined}>
+        {children}
+      </div>
       {footer && <footer>{footer}</footer>}
     </AppModal>
   );

@@ -32,7 +32,21 @@ interface AppModalProps {
 /** What only unfolds more may lie below a text that is to be read first. */
 const CONTROL = ':is(input, select, textarea, button):not(:disabled, [hidden], .quiet[aria-expanded])';
 /** The button in the header would close again what has just opened. A text to read takes the keys that scroll it. */
-const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}, :scope > section[tabindex]`;
+const FIRST_CONTROL = `:scope > :is(.body, footer) ${CONTROL}, :scope > :is(section, .body)[tabindex]`;
+
+/** What takes the keys in a dialog that has just opened: never anything that lies below what can be read. */
+function firstPlace(dialog: HTMLElement): HTMLElement {
+  const first = dialog.querySelector<HTMLElement>(FIRST_CONTROL);
+  const body = dialog.querySelector<HTMLElement>(':scope > .body');
+  if (body && body.scrollHeight > body.clientHeight) {
+    const end = body.getBoundingClientRect().bottom;
+    if (!first || !body.contains(first) || first.getBoundingClientRect().bottom > end) {
+      body.tabIndex = -1;
+      return body;
+    }
+  }
+  return first ?? dialog.querySelector<HTMLElement>(CONTROL) ?? dialog;
+}
 
 /** In place of a dialog's content that failed to draw: it still has a name and a way out. */
 function FailedContent({ again, onClose }: { again(): void; onClose(): void }) {
@@ -118,9 +132,8 @@ export function AppModal(props: AppModalProps) {
             }
             onInteractOutside={(event) => isIn('.toasts', event) && event.preventDefault()}
             onOpenAutoFocus={(event) => {
-              const dialog = event.currentTarget as HTMLElement;
               event.preventDefault();
-              moveFocus(dialog.querySelector<HTMLElement>(FIRST_CONTROL) ?? dialog.querySelector(CONTROL) ?? dialog);
+              moveFocus(firstPlace(event.currentTarget as HTMLElement));
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault();

@@ -70,7 +70,8 @@ export function BundleDialog({ bundle, profile, onClose, onRemoved }: BundleDial
         </AppModalTitle>
         <IconButton icon="close" label={t('extensions.close')} onClick={onClose} />
       </header>
-      <div className="body bundle-body">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text scrolls by keyboard too. */}
+      <div className="body bundle-body" tabIndex={0}>
         {error && <Banner tone="bad">{error}</Banner>}
         {detail ? (
           <Contents detail={source === 'factory' ? { ...detail, description: bundle.description } : detail} />

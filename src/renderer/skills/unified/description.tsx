@@ -18,6 +18,7 @@ export function Description({ title, text, footer, onClose }: SkillText & { foot
       open
       title={title}
       closeLabel={t('common.close')}
+      isText
       onClose={onClose}
       footer={footer}
       className="skill-description"
