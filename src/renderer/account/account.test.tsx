@@ -3,10 +3,11 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
-import { SettingsModalProvider } from '../settings/index.ts';
+import { ArtifactDistributionContext, SettingsModalProvider, useSettingsModal } from '../settings/index.ts';
 import { raise } from '../window-events.ts';
 import { AccountPane } from './account-pane.tsx';
 import { createAccountStore } from './account-store.ts';
+import { ACCOUNT_SECTIONS } from './sections.ts';
 
 const orgCurrent = () => ({ ok: true, kind: 'personal', switchBlocked: false });
 const signedIn = (accountId = '1') => ({ available: true, loggedIn: true, account: { accountId, phone: '138' } });
@@ -20,6 +21,15 @@ function showPane(answers: Parameters<typeof stubApi>[0]) {
     <SettingsModalProvider>
       <AccountPane />
     </SettingsModalProvider>,
+  );
+}
+
+function TopUpButton() {
+  const { openSettings } = useSettingsModal();
+  return (
+    <button type="button" onClick={() => openSettings('account', { accountView: 'recharge' })}>
+      Top up
+    </button>
   );
 }
 
@@ -95,4 +105,26 @@ test('an organisation’s identity stands in place of the account', async () => 
   await screen.findByText('Acme');
   await press('Open enterprise center');
   await screen.findByText('The enterprise center is not set up yet');
+});
+
+test('the settings’ entry “Account” leads back from its other views', async () => {
+  stubApi({
+    orgCurrent,
+    authStatus: signedIn,
+    billingBalance: () => ({ ok: true, balanceYuan: 5 }),
+  });
+  render(
+    <ArtifactDistributionContext value="online">
+      <SettingsModalProvider account={ACCOUNT_SECTIONS}>
+        <TopUpButton />
+      </SettingsModalProvider>
+    </ArtifactDistributionContext>,
+  );
+  await press('Top up');
+  await press('View bills');
+  await press('Account');
+  await screen.findByText('Account details');
+  await press('Language');
+  await press('Account');
+  await screen.findByText('Account details');
 });

@@ -60,6 +60,8 @@ export function SettingsModalProvider({
     }),
     [],
   );
+  const choose = (section: string) =>
+    setRequest((held) => held && { ...held, section, accountView: undefined, openSeq: held.openSeq + 1 });
   return (
     <SettingsModalContext value={service}>
       <DesktopUpdateContext value={desktopUpdate}>
@@ -86,8 +88,9 @@ export function SettingsModalProvider({
                     open={request.visible}
                     account={account}
                     profile={request.profile}
-                    initialSection={request.section}
+                    requested={request.section}
                     openSeq={request.openSeq}
+                    onChoose={choose}
                     onClose={service.closeSettings}
                     onExited={() => setRequest((held) => (held?.visible ? held : null))}
                   />

@@ -41,8 +41,11 @@ export interface SettingsModalProps {
   account: AccountSections;
   /** The default one when absent. */
   profile?: string;
-  initialSection?: string;
+  /** As the caller named it. */
+  requested?: string;
   openSeq: number;
+  /** Counts as a new request, also for the section that is shown: it leads to that one's first page. */
+  onChoose(section: SettingsSection): void;
   onClose(): void;
   onExited(): void;
 }
@@ -51,19 +54,17 @@ export default function SettingsModal({
   open,
   account,
   profile,
-  initialSection,
+  requested,
   openSeq,
+  onChoose,
   onClose,
   onExited,
 }: SettingsModalProps) {
   const { t } = useI18n();
   const online = useArtifactDistribution() === 'online';
   const cloudOffered = account.useOffered(online);
-  const [chosen, setSection] = useState(() => resolveSection(initialSection));
+  const chosen = resolveSection(requested);
   const section = online || !needsCloud(chosen) ? chosen : 'appearance';
-  /** Holds only until the user chooses a section. */
-  const [requested, setRequested] = useState(initialSection);
-  const [answered, setAnswered] = useState(openSeq);
   const [headingPlace, setHeadingPlace] = useState<HTMLElement | null>(null);
   const interceptor = useRef<CloseInterceptor>(undefined);
   const guard = useMemo(
@@ -74,11 +75,6 @@ export default function SettingsModal({
     }),
     [],
   );
-  if (answered !== openSeq) {
-    setAnswered(openSeq);
-    setRequested(initialSection);
-    setSection(resolveSection(initialSection));
-  }
 
   const data = useSettingsData({ profile, section: open ? section : undefined, requested, openSeq, close: onClose });
   const distribution = useArtifactDistribution();
@@ -108,10 +104,7 @@ export default function SettingsModal({
                     type="button"
                     className="row"
                     aria-current={id === section || undefined}
-                    onClick={() => {
-                      setSection(id);
-                      setRequested(undefined);
-                    }}
+                    onClick={() => onChoose(id)}
                   >
                     <Icon name={icon} />
                     <span className="fill">{t(labelKey)}</span>
