@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
@@ -105,6 +105,23 @@ test('an organisation’s identity stands in place of the account', async () => 
   await screen.findByText('Acme');
   await press('Open enterprise center');
   await screen.findByText('The enterprise center is not set up yet');
+});
+
+test('wide digits are plain ones, and what an input method still composes stays as it is', async () => {
+  showPane({ authStatus: signedOut });
+  const phone = await screen.findByLabelText<HTMLInputElement>('Phone number');
+  await userEvent.type(phone, '１３８00');
+  expect(phone.value).toBe('13800');
+  phone.setSelectionRange(2, 2);
+  await userEvent.keyboard('９７');
+  expect(phone.value).toBe('1397800');
+
+  fireEvent.compositionStart(phone);
+  fireEvent.input(phone, { target: { value: '1397800yi' }, isComposing: true });
+  expect(phone.value).toBe('1397800yi');
+  fireEvent.input(phone, { target: { value: '1397800１' }, isComposing: true });
+  fireEvent.compositionEnd(phone);
+  expect(phone.value).toBe('13978001');
 });
 
 test('the settings’ entry “Account” leads back from its other views', async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { LoginEnding } from '../../shared/account.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Check, Field, Form, InputGroup, SubmitButton } from '../ui/index.ts';
+import { Banner, Button, Check, Field, Form, InputGroup, SubmitButton, usePlainDigits } from '../ui/index.ts';
 import { ConsentConfirm, LegalLinks } from './consent.tsx';
 import { signInErrorText } from './error-texts.ts';
 import type { SignIn } from './use-sign-in.ts';
@@ -20,6 +20,8 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
   const { errors, busy, running, cooldown } = signIn;
   const sendLabel = cooldown > 0 ? 'resendIn' : signIn.sent ? 'resend' : 'sendBtn';
   const sendBarred = busy || cooldown > 0;
+  const phone = usePlainDigits(signIn.phone, signIn.setPhone);
+  const code = usePlainDigits(signIn.code, signIn.setCode);
   const [ending, setEnding] = useState<LoginEnding>();
   useEffect(() => {
     window.ostrelAPI.authLoginEnding().then(setEnding, () => {}); // the form works without it
@@ -38,8 +40,7 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
             data-private
             readOnly={busy}
             placeholder={t('settings.account.phonePlaceholder')}
-            value={signIn.phone}
-            onChange={(event) => signIn.setPhone(event.target.value)}
+            {...phone}
           />
         </Field>
         <Field label={t('settings.account.codeLabel')} error={errors.code && signInErrorText(locale, errors.code)}>
@@ -50,8 +51,7 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
             data-private
             readOnly={busy}
             placeholder={t('settings.account.codePlaceholder')}
-            value={signIn.code}
-            onChange={(event) => signIn.setCode(event.target.value)}
+            {...code}
             end={
               <Button
                 kind="quiet"

@@ -24,7 +24,7 @@ export function readSshForm(
     return form[name].trim();
   }
   function port(name: 'port' | 'remotePort'): number {
-    const typed = form[name].trim() || String(USUAL[name]);
+    const typed = form[name].normalize('NFKC').trim() || String(USUAL[name]); // also wide digits
     if (!/^\d+$/.test(typed) || Number(typed) < 1 || Number(typed) > 65535) errors[name] = 'settingsPanes.badPort';
     return Number(typed);
   }

@@ -16,7 +16,7 @@ export function useOfficeAddresses(status: KavrinStatus | undefined, reload: () 
   async function save(): Promise<boolean> {
     const api = window.ostrelAPI;
     const refused = {
-      port: typed.port !== undefined && !(await api.kavrinSetPort(Number(port))),
+      port: typed.port !== undefined && !(await api.kavrinSetPort(Number(port.normalize('NFKC')))),
       address: typed.address !== undefined && !(await api.kavrinSetWsUrl(address.trim())),
     };
     setFaults(refused);

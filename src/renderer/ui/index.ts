@@ -42,4 +42,5 @@ export { Tree } from './tree.tsx';
 export type { TreeNode } from './tree-walk.ts';
 export { useConfirm } from './use-confirm.tsx';
 export { useLostFocus } from './use-lost-focus.ts';
+export { usePlainDigits } from './use-plain-digits.ts';
 export { walkWithArrows } from './walk.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Form, Input, SubmitButton } from '../../ui/index.ts';
+import { Button, Form, Input, SubmitButton, usePlainDigits } from '../../ui/index.ts';
 
 const PRESET_FEN = [2000, 5000, 10000, 30000, 100000];
 
@@ -10,17 +10,14 @@ export function wholeYuan(typed: string): number {
   return Number.isInteger(yuan) && yuan > 0 ? yuan : Number.NaN;
 }
 
-/** As it may stand in the field. A Chinese keyboard has signs of its own. */
-const amountIn = (text: string) =>
-  text
-    .replace(/[。．]/g, '.')
-    .replaceAll('，', ',')
-    .replace(/[^\d.,]/g, '');
+/** As it may stand in the field. A Chinese keyboard has a point of its own. */
+const amountIn = (text: string) => text.replaceAll('。', '.').replace(/[^\d.,]/g, '');
 
 /** Choosing an amount is what starts the order. */
 export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFen: number): void }) {
   const { t } = useI18n();
   const [typed, setTyped] = useState<string>();
+  const field = usePlainDigits(typed ?? '', (text) => setTyped(amountIn(text)));
   const yuan = wholeYuan(typed ?? '');
   const canStart = agreed && yuan > 0;
   return (
@@ -44,8 +41,7 @@ export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFe
               inputMode="decimal"
               aria-label={t('settings.account.rechargeCustomPlaceholder')}
               placeholder={t('settings.account.rechargeCustomPlaceholder')}
-              value={typed}
-              onChange={(event) => setTyped(amountIn(event.target.value))}
+              {...field}
             />
             <SubmitButton disabled={!canStart}>{t('settings.account.rechargeBtn')}</SubmitButton>
             <span role="status" className="note soft">
