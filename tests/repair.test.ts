@@ -35,9 +35,14 @@ test('the tabs and what was typed in them outlive a repair of the engine', async
   await page.getByRole('main').getByText('The file has two lines').waitFor();
   await field.fill('And the roses? !think');
 
+  writeFileSync(join(user.home, '.env'), '');
+  await page.evaluate(() => void dispatchEvent(new Event('focus')));
+  await page.getByText('未设置 API Server Key').filter({ visible: true }).waitFor();
+
   await page.locator('.engine-warning').getByRole('button', { name: '重新安装' }).click();
   await page.getByRole('button', { name: '安装 Quorvel' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByText('未设置 API Server Key').filter({ visible: true }).waitFor({ state: 'detached' });
 
   await page.getByRole('main').getByText('The file has two lines').waitFor();
   expect(await field.inputValue()).toBe('And the roses? !think');

@@ -77,9 +77,11 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     return server.clean && privateServer.clean && gatewayEnded;
   }
 
+  const readinessChanged = () => void send('chat-readiness-invalidated');
+
   async function keysChanged(profile: string): Promise<void> {
     await renewal.renewProfileWhenIdle(profile);
-    send('chat-readiness-invalidated');
+    readinessChanged();
   }
 
   installRootLockIpcGuard(requests, rootUnavailable); // before the first handler: it guards those that follow
@@ -90,6 +92,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
   });
   onManagedLoginRequiredChange((required) => send('relay-managed-login-required-changed', required));
   onGatewayStarted(renewal.gatewayStarted);
+  onGatewayStarted(readinessChanged); // the start may have written its missing key
   onModelCatalogChanged(managedModels.tellPage);
   onBackendSelfCheck((record) => {
     if (!rootUnavailable() && enginePlace() === 'local') send('backend-self-check-changed', record);
@@ -122,7 +125,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       reprovisionAfterLogin: renewal.reprovisionAfterLogin,
       revertAfterLogout: renewal.revertAfterLogout,
       migrateCatalogScope: migrateLocalCatalogSessionScope,
-      notifyChatReadinessInvalidated: () => void send('chat-readiness-invalidated'),
+      notifyChatReadinessInvalidated: readinessChanged,
       notifyLoginEnded: () => void send('relay-managed-login-required-changed', managedLoginRequired()),
       isServerAtWork: dashboards.isServerAtWork,
       ...work,
@@ -143,7 +146,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     { everywhere: engineCommandHandlers },
     {
       everywhere: createProviderSignInHandlers({
-        runOstrelAuthLogin,
+        runOstrelAuthLogin: (...asked) => runOstrelAuthLogin(...asked).finally(readinessChanged),
         captureLease,
         openExternalUrl,
         copy: system.copy,
@@ -152,7 +155,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     mcp.handlers,
     createOfficeHandlers({ packaged: app.packaged, captureLease, startGateway }),
     createRegistryHandlers({ packaged: app.packaged, scopes: mcp.scopes, captureContext: captureDeletionContext }),
-    createModelsHandlers(boxes.status),
+    createModelsHandlers(boxes.status, readinessChanged),
     modelSwitch.handlers,
     { everywhere: createBoxesHandlers(boxes, { openExternalUrl, afterSync: modelSwitch.takeFirstBoxModel }) },
     createLibraryHandlers({ send, boxStatus: boxes.status, captureContext: captureDeletionContext }),

@@ -42,6 +42,7 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
     async afterInstallation(): Promise<boolean> {
       await bootstrapFirstInstallModel();
       restoreShippedModels();
+      send('chat-readiness-invalidated'); // a page that stands already knows nothing of the keys and the model
       return provision();
     },
     tellPage(...change: Events['model-library-changed']): void {

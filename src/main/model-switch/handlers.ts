@@ -73,7 +73,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   }
 
   async function setEnv(key: string, value: string, profile: string): Promise<boolean> {
-    if (key === 'API_SERVER_KEY') return changeApiServerKey(() => setEnvValue(key, value, profile));
+    if (key === 'API_SERVER_KEY') return thenTell(changeApiServerKey(() => setEnvValue(key, value, profile)));
     setEnvValue(key, value, profile);
     if (!isCredential(key)) {
       if (isPlatformEnvKey(key)) void restartGatewayIfRunning(profile); // which reads it at its start
@@ -89,6 +89,9 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     }
     return renew(profile);
   }
+
+  /** Without a running gateway, nothing else tells the chats that the key isn't missing any more. */
+  const thenTell = <Result>(change: Promise<Result>) => change.finally(() => send('chat-readiness-invalidated'));
 
   async function renew(profile: string): Promise<boolean> {
     const result = await renewal.renewProfileWhenIdle(profile);
@@ -153,7 +156,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     everywhere: {
       'bind-personal-provider': () => null,
       'add-registry-model': () => null,
-      'generate-api-server-key': (profile) => generateApiServerKey(existing(profile)),
+      'generate-api-server-key': (profile) => thenTell(generateApiServerKey(existing(profile))),
       'is-engine-renewal-waiting': (profile) => renewal.isWaiting(named(profile)),
     },
   };

@@ -18,7 +18,10 @@ import { setSessionRouteRecord } from './session-record.ts';
 import { modelVisionCapabilityFromRecords } from './vision.ts';
 
 /** Answers the page's channels for models and routes. A call without a profile is about the active one. */
-export const createModelsHandlers = (boxStatus: () => BoxStatus): Served<typeof modelsChannels> => ({
+export const createModelsHandlers = (
+  boxStatus: () => BoxStatus,
+  readinessChanged: () => void,
+): Served<typeof modelsChannels> => ({
   local: {
     'get-model-config': (profile) => {
       const name = profileOrActive(profile);
@@ -56,9 +59,13 @@ export const createModelsHandlers = (boxStatus: () => BoxStatus): Served<typeof 
     'get-credential-pool': (profile) => getCredentialPool(profileOrActive(profile)),
     'set-credential-pool': (provider, entries, profile) => {
       setCredentialPool(provider, entries, profileOrActive(profile));
+      readinessChanged();
       return true;
     },
-    'add-credential-pool-entry': (provider, apiKey, label, profile) =>
-      addCredentialPoolEntry(provider, apiKey, label, profileOrActive(profile)),
+    'add-credential-pool-entry': (provider, apiKey, label, profile) => {
+      const entries = addCredentialPoolEntry(provider, apiKey, label, profileOrActive(profile));
+      readinessChanged();
+      return entries;
+    },
   },
 });

@@ -11,7 +11,10 @@ export function ServerKeyNotice({ mode }: { mode: ConnectionMode }) {
   const { t } = useI18n();
   const { serverKey } = useSettings();
   const { missing, generating, outcome } = useStore(serverKey);
-  useEffect(() => void serverKey.load(), [serverKey]);
+  useEffect(() => {
+    void serverKey.load();
+    return window.ostrelAPI.onChatReadinessInvalidated(serverKey.load); // a gateway that starts makes itself a key
+  }, [serverKey]);
 
   if (mode !== 'local') {
     return (
