@@ -25,6 +25,8 @@ export interface WindowEvents {
   'web-preview:navigate': [address: string];
   /** The ids of the conversations that the sidebar lists. */
   'conversations:listed': [sessionIds: readonly string[]];
+  /** The engine on this computer has started for a chat of this profile: what was said of its failure is over. */
+  'local-engine-started': [profile: string];
   /** An engine on another machine answers again. */
   'engine-line-back': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */

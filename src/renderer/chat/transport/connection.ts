@@ -4,6 +4,7 @@ import { type DashboardConnection, type DashboardStatus, dashboardIdentity } fro
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
+import { raise } from '../../window-events.ts';
 import { signedOutText, startRefusalText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { lost } from './conversation.ts';
@@ -110,7 +111,10 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       throw new LocalDashboardStartupError({ profileId }, signedOutText(error) ?? startupFailureMessage, error);
     }
     assertWanted(begun);
-    if (status.running && status.connection?.wsUrl) return status.connection;
+    if (status.running && status.connection?.wsUrl) {
+      if (local) raise('local-engine-started', profileId);
+      return status.connection;
+    }
 
     const { logPath, error: reason, ruinedStore } = status;
     if (local) {

@@ -5,6 +5,7 @@ import { loadLocale } from '../../../shared/i18n/index.ts';
 import { readKey } from '../../../shared/i18n/translate.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { raise } from '../../window-events.ts';
 import AccountRecovery from './account-recovery.tsx';
 import App from './app.tsx';
 import { checkInstallation } from './install-check.ts';
@@ -188,6 +189,10 @@ describe('the normal window', () => {
       expect(screen.queryAllByRole('button', { name: 'Reinstall' })).toHaveLength(there ? 0 : 1);
       expect(screen.queryAllByText('The engine is not installed')).toHaveLength(there ? 0 : 1);
       await act(async () => tell('onConnectionConfigChanged', remote));
+      expect(screen.queryByRole('button', { name: 'Reinstall' })).toBeNull();
+
+      await act(async () => tell('onConnectionConfigChanged', { mode: 'local' }));
+      await act(async () => void raise('local-engine-started', 'default'));
       expect(screen.queryByRole('button', { name: 'Reinstall' })).toBeNull();
     },
   );

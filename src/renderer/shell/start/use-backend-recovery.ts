@@ -5,6 +5,7 @@ import type { LocalBackendFailure } from '../../../shared/engine/local-failure.t
 import { confirmLocalBackendRecovery, confirmLocalBackendRepair } from '../../engine/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
+import { onWindowEvent } from '../../window-events.ts';
 
 export interface BackendRecovery {
   failure: LocalBackendFailure;
@@ -58,6 +59,11 @@ export function useBackendRecovery(onMain: boolean) {
     [],
   );
   useEffect(() => window.ostrelAPI.onRootContextInvalidated(clear), [clear]);
+  const failedProfile = recovery?.failure.profileId;
+  useEffect(
+    () => onWindowEvent('local-engine-started', ({ detail: profile }) => profile === failedProfile && clear()),
+    [failedProfile, clear],
+  );
 
   return {
     recovery,
