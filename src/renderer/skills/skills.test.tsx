@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
-import type { ManagedSkillView } from '../../shared/boxes/managed-skill-view.ts';
+import { type ManagedSkillView, managedSkillView } from '../../shared/boxes/managed-skill-view.ts';
 import type { PlazaCatalogItem, SkillCatalogEntry } from '../../shared/skills/records.ts';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
@@ -75,6 +75,13 @@ test('the three sources stay apart, and only a unique name is updated or removed
     { shown: 1, total: 1, complete: true },
   ]);
   expect(listsOf(loaded, managed, 'personal', ' ONE ').installed).toEqual({ shown: 1, total: 3, complete: true });
+});
+
+test.each([
+  ['a box', boxStatus('c1'), 'ready', 'pending'],
+  ['no box', { ...boxStatus('1'), phase: 'idle', needsAddress: true, sharedSkills: [] }, 'none', 'none'],
+])('with %s, the view of the active profile and of another one', (_, status, own, other) => {
+  expect([managedSkillView(status, 'default').state, managedSkillView(status, 'work').state]).toEqual([own, other]);
 });
 
 test('hiding the page drops the reply under way, and keeps the search', async () => {

@@ -25,7 +25,8 @@ interface SharedSkillsStatus {
 /** What lies on the disk counts, however the last synchronisation ended. */
 export function managedSkillView(status: SharedSkillsStatus, profile: string): ManagedSkillView {
   const { contextId: context, sharedSkills, snapshot } = status;
-  if (status.profile !== profile || !context) return { state: 'pending', rows: [] };
+  // All profiles have the same box, so where the active one needs an address, another one has none either.
+  if (status.profile !== profile || !context) return { state: status.needsAddress ? 'none' : 'pending', rows: [] };
   if (!sharedSkills) return { state: 'failed', rows: [] };
   const rows = [...new Map(sharedSkills.map((skill) => [skill.id, skill])).values()];
   const state = snapshot?.features.skills.state;
