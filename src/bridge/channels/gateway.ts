@@ -24,5 +24,7 @@ export const gatewayChannels = {
   'start-gateway': call<[profile?: string], GatewayStartResult>(),
   'stop-gateway': call<[profile?: string], boolean>(),
   'gateway-status': call<[profile?: string], boolean>(),
+  /** Whether it needs the user to start it. One that Quorvel itself starts or restarts isn't running, nor stopped. */
+  'is-gateway-stopped': call<[profile?: string], boolean>(),
   'restart-gateway': call<[profile?: string], boolean>(),
 };

@@ -22,7 +22,7 @@ import type { Fallbacks } from '../fallbacks/index.ts';
 import {
   createGatewayHandlers,
   createPromptHandlers,
-  isGatewayRunning,
+  isGatewayUp,
   notifyProfileSwitched,
   onGatewayStarted,
   queueGatewayStop,
@@ -134,7 +134,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     createEngineFilesHandlers({ getAppLocale, engineIsChanging, networkChanged }),
     createProfileHandlers({
       rootUnavailable,
-      isGatewayRunning,
+      isGatewayRunning: isGatewayUp,
       startGateway,
       profileSwitched,
       routeMoved: renewal.renewProfileWhenIdle,

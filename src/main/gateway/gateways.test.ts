@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { endProcessesIn, engineProcessesIn } from '../../../tests/machine.ts';
@@ -278,6 +279,30 @@ describe('stopping and restarting', () => {
     expect(await gateways.stopGatewayAndWait('work')).toBe(true);
     expect(running()).toEqual([]);
     expect(await starting).toMatchObject({ success: false });
+  });
+
+  test('to the user it is stopped only once nobody brings it back', async () => {
+    async function saidDuring(work: Promise<unknown>): Promise<boolean[]> {
+      const said = new Set<boolean>();
+      let ended = false;
+      const end = work.finally(() => {
+        ended = true;
+      });
+      while (!ended) {
+        said.add(await gateways.isGatewayStopped('work'));
+        await wait(10);
+      }
+      await end;
+      return [...said];
+    }
+    expect(await gateways.isGatewayStopped('work')).toBe(true);
+    expect(await saidDuring(gateways.restartGatewayWhenFree('work'))).toEqual([false]);
+    expect(await saidDuring(gateways.restartGateway('work'))).toEqual([false]);
+    const lease = beginProfileRuntimeTransition('work');
+    expect(await saidDuring(gateways.queueGatewayStop('work'))).toEqual([false]);
+    expect(await gateways.isGatewayStopped('work')).toBe(false);
+    lease?.release();
+    await expect.poll(() => gateways.isGatewayStopped('work')).toBe(true);
   });
 
   test('requests share a restart until its process is started; a later change gets one more', async () => {

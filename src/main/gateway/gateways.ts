@@ -7,6 +7,7 @@ import * as profiles from './profiles.ts';
 import * as restart from './restart.ts';
 import { hasActiveRootGatewayWork } from './root-work.ts';
 import { createGatewayRun, type GatewayRun } from './run.ts';
+import { isGatewayStopped, isGatewayUp } from './standing.ts';
 import { startGateway, startGatewayDetailed } from './start/index.ts';
 import { stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
 
@@ -50,6 +51,8 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     claimGatewayOwnership: ofProfile(claimGatewayOwnership),
     isGatewayRunning: ofProfile(isGatewayRunning),
     isGatewayWanted: ofProfile(isGatewayWanted),
+    isGatewayUp: ofProfile(isGatewayUp),
+    isGatewayStopped: ofProfile(isGatewayStopped),
     isGatewayStartPending: ofProfile(profiles.isStartPending),
     isManagedRuntimeRunning: ofProfile(isManagedRuntimeRunning),
     managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),

@@ -30,6 +30,7 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }:
         return gateways.queueGatewayStop(profile);
       },
       'gateway-status': (profile) => gateways.isGatewayRunning(profile),
+      'is-gateway-stopped': (profile) => gateways.isGatewayStopped(profile),
     },
     http: {
       'start-gateway': () => ({ success: false, running: false, error: ON_THE_REMOTE_HOST }),

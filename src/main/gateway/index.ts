@@ -21,6 +21,8 @@ export const {
   isGatewayRunning,
   isGatewayStartPending,
   isGatewayWanted,
+  isGatewayUp,
+  isGatewayStopped,
   runningGatewayProfiles,
   isManagedRuntimeRunning,
   runningManagedRuntimeProfiles,

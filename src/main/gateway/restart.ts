@@ -11,6 +11,7 @@ import {
 import { canSpawnGateway } from './command.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
+import { expectBack } from './standing.ts';
 import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
 import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
 
@@ -109,7 +110,7 @@ export const restartGatewayIfRunning = (run: GatewayRun, profile: string) =>
 
 /** For a gateway that is wanted in any case: waits for whoever is changing the profile's engine. Never rejects. */
 export const restartGatewayWhenFree = (run: GatewayRun, profile: string) =>
-  beforeTheEnd(run, restartWhenSettled(run, profile, false));
+  beforeTheEnd(run, expectBack(run, profile, restartWhenSettled(run, profile, false)));
 
 function beforeTheEnd(run: GatewayRun, restart: Promise<boolean>): Promise<boolean> {
   const done = restart.finally(() => run.settingRestarts.delete(done));

@@ -61,6 +61,8 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,
     /** Restarts that the end of the application waits for, also while they are outside the queue. */
     settingRestarts: new Set<Promise<boolean>>(),
+    /** Whose gateway may be down, but not for long; by the work whose end decides it. */
+    expectedBack: new Map<Promise<unknown>, string>(),
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */
     pendingRetirementLaunchers: new Map<string, ProcessMark>(),
     privateServerClients: new Map<string, PrivateServerLifecycle>(),

@@ -15,6 +15,7 @@ import { gatewayPidPath, readPidFileEntry } from './records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from './records/swap.ts';
 import { type GatewayRun, isChildProcessAlive, liveChild, logGatewayError } from './run.ts';
 import { forgetGateway } from './spawn.ts';
+import { notePause } from './standing.ts';
 
 export interface GatewayStopResult {
   /** True only when the gateway is proved gone. */
@@ -117,6 +118,7 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   client?.cancelPendingStart();
   const server = run.privateServerByProfile.get(profile);
   const port = getProfilePort(profile);
+  if (ownership) notePause(run, profile);
   const sidecarPath = gatewayOwnerSidecarPath(profile);
   const { raw } = readGatewayOwnerSidecar(sidecarPath);
 

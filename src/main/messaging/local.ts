@@ -15,6 +15,7 @@ import {
   getProfilePort,
   isGatewayRunning,
   isGatewayStartPending,
+  isGatewayStopped,
   restartGatewayIfRunning,
   restartGatewayWhenFree,
 } from '../gateway/index.ts';
@@ -24,13 +25,12 @@ import { buildMessagingPlatforms, platformStatesIn } from './platform-list.ts';
 import { applyMessagingPlatformUpdate } from './update.ts';
 
 export async function listLocalPlatforms(profile = 'default'): Promise<MessagingPlatformList> {
-  const starting = isGatewayStartPending(profile);
-  const running = starting || (await isGatewayRunning(profile));
+  const serves = !isGatewayStartPending(profile) && (await isGatewayRunning(profile));
+  const running = serves || !(await isGatewayStopped(profile));
   // The file outlives the gateway, and a missing one means that nothing is known yet.
-  const written =
-    running && !starting
-      ? await readFile(join(profileHome(profile), 'gateway_state.json'), 'utf8').catch(() => '')
-      : '';
+  const written = serves
+    ? await readFile(join(profileHome(profile), 'gateway_state.json'), 'utf8').catch(() => '')
+    : '';
   const states = platformStatesIn(parseJson(written));
   const list = buildMessagingPlatforms(
     readEnv(profile),

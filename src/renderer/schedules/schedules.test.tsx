@@ -22,7 +22,7 @@ test('a messenger is called as on the page that connects it, and who chose a rec
   stubApi({
     listCronJobs: () => [job],
     getConnectionConfig: () => ({ mode: 'local' }),
-    gatewayStatus: () => true,
+    isGatewayStopped: () => false,
     listCronDeliveryTargets: () => [
       { id: 'feishu', name: 'Feishu', home_target_set: !!env.FEISHU_HOME_CHANNEL, home_env_var: 'FEISHU_HOME_CHANNEL' },
     ],

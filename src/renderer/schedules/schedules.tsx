@@ -13,10 +13,9 @@ const nextRun = (job: CronJob) => (job.state === 'active' && Date.parse(job.next
 
 export function Schedules({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
-  const { view, loadJobs, loadTargets, reload } = useJobs(profile, visible);
+  const { view, loadGateway, loadJobs, loadTargets, reload } = useJobs(profile, visible);
   const [showCreate, setShowCreate] = useState(false);
   const { jobs, jobsLoadFailed } = view;
-  const gatewayStopped = view.mode !== 'remote' && view.gatewayRunning === false;
 
   return (
     <PageFrame
@@ -36,7 +35,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
         jobsLoadFailed ? (
           <LoadFailure onRetry={reload}>{t('schedules.loadFailed')}</LoadFailure>
         ) : (
-          gatewayStopped && <GatewayStopped profile={profile} reload={loadJobs} />
+          <GatewayStopped stopped={view.gatewayStopped} profile={profile} reload={loadGateway} />
         )
       }
     >
@@ -69,7 +68,14 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
   );
 }
 
-function GatewayStopped({ profile, reload }: { profile: string; reload(): Promise<unknown> }) {
+interface GatewayStoppedProps {
+  stopped?: boolean;
+  profile: string;
+  reload(): Promise<unknown>;
+}
+
+/** Also there while its own start is under way, whose failure it tells. */
+function GatewayStopped({ stopped, profile, reload }: GatewayStoppedProps) {
   const { t } = useI18n();
   const [starting, setStarting] = useState(false);
   const [error, setError] = useState('');
@@ -80,6 +86,10 @@ function GatewayStopped({ profile, reload }: { profile: string; reload(): Promis
     await reload();
   }
 
+  if (!stopped && !starting) {
+    if (error) setError('');
+    return null;
+  }
   return (
     <Banner
       tone={error ? 'bad' : 'warn'}

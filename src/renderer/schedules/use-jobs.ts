@@ -16,7 +16,8 @@ export interface JobsView {
   targets?: CronDeliveryTarget[];
   targetsLoadFailed?: boolean;
   mode?: ConnectionMode;
-  gatewayRunning?: boolean;
+  /** Absent where it isn't Quorvel's to start. */
+  gatewayStopped?: boolean;
 }
 
 /** The profile's jobs, followed while the page is in front: the gateway and the command line change them too. */
@@ -24,15 +25,14 @@ export function useJobs(profile: string, visible: boolean) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [view, setView] = useState<JobsView>({});
-  const [beginJobs, beginTargets] = [useLatest(), useLatest()];
+  const [beginJobs, beginTargets, beginGateway] = [useLatest(), useLatest(), useLatest()];
   const unread = () => undefined; // the view says what is missing
 
   async function loadJobs(): Promise<void> {
     const isNewest = beginJobs();
-    const [jobs, connection, gatewayRunning] = await Promise.all([
+    const [jobs, connection] = await Promise.all([
       api.listCronJobs(true, profile).catch(unread),
       api.getConnectionConfig().catch(unread),
-      api.gatewayStatus(profile).catch(unread),
     ]);
     if (!isNewest()) return;
     setView((old) => ({
@@ -40,7 +40,6 @@ export function useJobs(profile: string, visible: boolean) {
       jobs: jobs ?? old.jobs,
       jobsLoadFailed: !jobs,
       mode: connection?.mode,
-      gatewayRunning,
     }));
   }
 
@@ -52,10 +51,18 @@ export function useJobs(profile: string, visible: boolean) {
     setView((old) => ({ ...old, targets: targets ?? [], targetsLoadFailed: !targets }));
   }
 
+  /** Apart, too: it may have been started on another page, and an engine's command that lists the jobs takes its time. */
+  async function loadGateway(): Promise<void> {
+    const isNewest = beginGateway();
+    const gatewayStopped = await api.isGatewayStopped(profile).catch(unread);
+    if (isNewest()) setView((old) => ({ ...old, gatewayStopped }));
+  }
+
+  usePolling(loadGateway, REFRESH_MS, visible);
   usePolling(loadJobs, REFRESH_MS, visible);
   usePolling(loadTargets, 12 * REFRESH_MS, visible);
   // The engine has English names only; the page that connects the messengers has the user's.
   const targets = view.targets?.map((it) => ({ ...it, name: platformName(it, t) }));
-  const reload = () => Promise.all([loadJobs(), loadTargets()]);
-  return { view: { ...view, targets }, loadJobs, loadTargets, reload };
+  const reload = () => Promise.all([loadGateway(), loadJobs(), loadTargets()]);
+  return { view: { ...view, targets }, loadGateway, loadJobs, loadTargets, reload };
 }

@@ -61,6 +61,11 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
   }
 
   const start = (profile?: string) => sshHost().gateways.target(profile, { fresh: true });
+  /** Out of reach counts as not running. */
+  const runs = (profile?: string) =>
+    sshHost()
+      .gateways.runs(profile)
+      .catch(() => false);
   const engine = {
     'start-dashboard'(profile) {
       forgetSshRefusal();
@@ -68,10 +73,8 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     },
     'dashboard-status': dashboardStatus,
     'start-ssh-tunnel': () => start().then(() => true),
-    'gateway-status': (profile) =>
-      sshHost()
-        .gateways.runs(profile)
-        .catch(() => false), // Out of reach counts as not running.
+    'gateway-status': runs,
+    'is-gateway-stopped': async (profile) => !(await runs(profile)),
     'start-gateway': (profile) =>
       start(profile).then(
         () => ({ success: true, running: true }),
