@@ -29,7 +29,7 @@ import { tryInstaller } from './windows/trial.ts';
 import { tryUpdates } from './windows/updates.ts';
 import type { User } from './windows/user.ts';
 
-/** Not among them: `gateways` passes alone, but not always beside others, and `profiles` has yet to pass on Wine. */
+/** Beside these `gateways` passes too, and `profiles` mostly. */
 const FITTING = ['start', 'chat', 'engine-servers', 'accounts', 'window'];
 
 const { values, positionals } = parseArgs({
