@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Field, FormDialog, IconButton, Input, Menu, MenuItem, Select, useConfirm } from '../ui/index.ts';
-import { answerOf, type BoardState, type BoardView, HQ_BOARD_SLUG } from './board-state.ts';
+import { type BoardState, type BoardView, HQ_BOARD_SLUG } from './board-state.ts';
 
 export function BoardChooser({ board, view }: { board: BoardState; view: BoardView }) {
   const { t } = useI18n();
@@ -71,11 +71,9 @@ function NewBoardDialog({ board, onClose }: { board: BoardState; onClose(): void
   const isSlug = /^[a-z0-9][a-z0-9-]*$/.test(slug.trim());
 
   async function create() {
-    const result = await answerOf(window.ostrelAPI.kanbanCreateBoard(slug.trim(), name.trim(), true, board.profile));
-    if (!result.success) return setError(result.error || t('kanban.errCreateBoard'));
-    onClose();
-    board.remember(slug.trim());
-    void board.loadAll();
+    const refusal = await board.createBoard(slug.trim(), name.trim());
+    if (refusal) setError(refusal);
+    else onClose();
   }
 
   return (

@@ -141,7 +141,6 @@ export function createBoardState(profile: string) {
     profile,
     loadAll,
     act,
-    remember,
     /** A poll joins the read under way; on a slow machine it would else outdate every one. */
     refresh: (cameInFront: boolean) => loading ?? (cameInFront ? loadAll() : readTasks()),
     say: (actionError?: string) => change({ actionError }),
@@ -160,6 +159,20 @@ export function createBoardState(profile: string) {
         return result;
       }
       await act('board', switchBoard, 'kanban.errSwitchBoard');
+    },
+
+    /** Shows the new board, or gives why there is none. */
+    async createBoard(slug: string, name: string): Promise<string | undefined> {
+      const made = await answerOf(api.kanbanCreateBoard(slug, name, true, profile));
+      if (made.success) {
+        remember(slug);
+        void loadAll();
+        return undefined;
+      }
+      // The engine's own sentence is in English. An archived board, which no list here has, keeps its name.
+      const { data: boards } = await answerOf(api.kanbanListBoards(true, profile));
+      if (boards?.some((board) => board.slug === slug)) return t('kanban.slugTaken', undefined, { slug });
+      return made.error || t('kanban.errCreateBoard');
     },
 
     showArchived(showArchived: boolean): void {

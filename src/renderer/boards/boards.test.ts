@@ -50,6 +50,17 @@ test('a look at an open board asks for its tasks alone, until others come', asyn
   expect(board.store.get().tasks).toEqual([{ id: 'another' }]);
 });
 
+test('a board whose name is taken, also by an archived one, is refused in our words; another refusal stays the engine’s', async () => {
+  const { api, board } = engine();
+  Object.assign(api, { kanbanCreateBoard: async () => ({ success: false, error: 'No.' }) });
+  api.kanbanListBoards.mockImplementation(async (archived?: boolean) => ({
+    success: true,
+    data: archived ? [{ slug: 'a' }, { slug: 'old' }] : [{ slug: 'a' }],
+  }));
+  expect(await board.createBoard('old', '')).toMatch('“old”');
+  expect(await board.createBoard('new', '')).toBe('No.');
+});
+
 test('the companion’s board is the first choice where it exists; later the engine corrects the choice', async () => {
   const { board } = engine({ success: true, data: [{ id: 'hq' }], source: '~/tasks.json' });
   await board.loadAll();

@@ -80,6 +80,7 @@ export const kanbanEn = {
   empty: 'No tasks on this board yet',
   defaultBoard: 'Default',
   slugRule: 'Use only small letters, digits and hyphens.',
+  slugTaken: 'There is already a board called “{{slug}}”, perhaps an archived one.',
   showMore: 'Show more',
   options: 'Options',
   boardOptions: 'Board options',

@@ -79,6 +79,7 @@ export const kanbanZh = {
   empty: '看板上还没有任务',
   defaultBoard: '默认看板',
   slugRule: '只能使用小写字母、数字和连字符。',
+  slugTaken: '已有名为“{{slug}}”的看板，可能已归档。',
   showMore: '显示更多',
   options: '选项',
   boardOptions: '看板选项',
