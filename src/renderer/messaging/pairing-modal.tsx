@@ -31,8 +31,9 @@ export function PairingApprovalModal({
 }) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
-  const [pending, setPending] = useState<PairingRequest[]>([]);
-  const [approved, setApproved] = useState<ApprovedContact[]>([]);
+  /** Both absent until they were read. */
+  const [pending, setPending] = useState<PairingRequest[]>();
+  const [approved, setApproved] = useState<ApprovedContact[]>();
   const [code, setCode] = useState('');
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
@@ -48,7 +49,8 @@ export function PairingApprovalModal({
     ]);
     if (!isNewest()) return;
     if (waiting.ok) setPending(waiting.pending.filter((it) => it.platform === platform));
-    setListError(waiting.ok ? '' : waiting.error);
+    const [failed] = [waiting, letIn].flatMap((reply) => (reply.ok ? [] : reply.error));
+    setListError(failed ?? '');
     if (letIn.ok) setApproved(letIn.approved.filter((it) => it.platform === platform));
   }
   usePolling(refresh, PAIRING_REFRESH_MS);
@@ -80,6 +82,19 @@ export function PairingApprovalModal({
       else await endDelivery(platform, [user_id], profile).catch((failure) => setError(refusalOf(failure)));
     });
 
+  const heading = (title: string, empty: string, list?: readonly unknown[]) => (
+    <>
+      <h3>
+        {title} {list && `(${list.length})`}
+      </h3>
+      {!list && !listError && (
+        <p className="soft" role="status">
+          {t('common.loading')}
+        </p>
+      )}
+      {list?.length === 0 && <p className="soft">{empty}</p>}
+    </>
+  );
   return (
     <Dialog
       open
@@ -98,11 +113,8 @@ export function PairingApprovalModal({
     >
       <p className="soft">{t('gateway.pairing.intro')}</p>
       <section>
-        <h3>
-          {t('gateway.pairing.pendingTitle')} ({pending.length})
-        </h3>
-        {pending.length === 0 && <p className="soft">{t('gateway.pairing.pendingEmpty')}</p>}
-        {pending.map((request) => (
+        {heading(t('gateway.pairing.pendingTitle'), t('gateway.pairing.pendingEmpty'), pending)}
+        {pending?.map((request) => (
           <div key={request.user_id + request.code} className="row still">
             <bdi className="fill cut">{nameOf(request)}</bdi>
             <span className="note faint">{t('gateway.pairing.ageMinutes', { count: request.age_minutes })}</span>
@@ -110,11 +122,8 @@ export function PairingApprovalModal({
         ))}
       </section>
       <section>
-        <h3>
-          {t('gateway.pairing.approvedTitle')} ({approved.length})
-        </h3>
-        {approved.length === 0 && <p className="soft">{t('gateway.pairing.approvedEmpty')}</p>}
-        {approved.map((contact) => (
+        {heading(t('gateway.pairing.approvedTitle'), t('gateway.pairing.approvedEmpty'), approved)}
+        {approved?.map((contact) => (
           <div key={contact.user_id} className="row still">
             <bdi className="fill cut">{nameOf(contact)}</bdi>
             <Button size="small" kind="quiet" disabled={busy} onClick={() => onRevoke(contact)}>

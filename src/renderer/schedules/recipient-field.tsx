@@ -22,15 +22,10 @@ export function RecipientField({ target, profile, value, onChange }: RecipientFi
   const { value: { contacts, now = '' } = {}, failure } = useReading(read, { staysMeanwhile: false });
   const nobody = contacts?.length === 0;
   const chosen = value || now;
+  const known = nobody ? 'schedules.noContacts' : chosen ? 'schedules.recipientKept' : 'schedules.recipientMissing';
   if (home_target_set && !chosen) return null; // the engine knows it from elsewhere
   return (
-    <Field
-      label={t('schedules.recipient')}
-      help={t(nobody ? 'schedules.noContacts' : chosen ? 'schedules.recipientKept' : 'schedules.recipientMissing', {
-        name,
-      })}
-      error={failure}
-    >
+    <Field label={t('schedules.recipient')} help={t(contacts ? known : 'common.loading', { name })} error={failure}>
       <Select value={chosen} onChange={onChange} disabled={!contacts || nobody}>
         {!now && <option value="">{t('schedules.chooseRecipient')}</option>}
         {contacts?.map((contact) => (
