@@ -172,6 +172,17 @@ describe('the list', () => {
     expect((await reading).filter((row) => row.title === 'New')).toMatchObject([{ id: 's7' }]);
   });
 
+  test('an old list isn’t given for the store’s, which can’t be read for the moment', async () => {
+    engine.session('old', { title: 'Old' });
+    await titles();
+    engine.session('new', { title: 'New' });
+    engine.db.exec('ALTER TABLE sessions RENAME TO moving');
+    await expect(titles()).rejects.toThrow('history-unreadable');
+    expect((await page['list-cached-sessions']()).map((row) => row.title)).toEqual(['Old']);
+    engine.db.exec('ALTER TABLE moving RENAME TO sessions');
+    expect((await titles()).sort()).toEqual(['New', 'Old']);
+  });
+
   test('a compressed conversation keeps its name and its folder', async () => {
     engine.session('one');
     engine.message('one', 'user', 'Plan the garden');

@@ -30,11 +30,11 @@ export function createCachedSessions(newConversationTitle: () => string) {
       .toArray();
   }
 
-  /** The list as the engine's store has it now. Fails rather than call a store empty that can't be read. */
+  /** The list as the engine's store has it now. Fails rather than give an old list, or an empty one, for that. */
   async function syncedSessions(profile: string, scope?: SessionListScope, limit = Number.POSITIVE_INFINITY) {
-    const isWhole = await syncSessionCache(profile);
+    const reading = await syncSessionCache(profile);
     const rows = await listCachedSessions(limit, 0, profile, scope);
-    if (!isWhole && rows.length === 0) throw new Error('history-unreadable');
+    if (reading === 'failed' || (reading === 'damaged' && rows.length === 0)) throw new Error('history-unreadable');
     return rows;
   }
 

@@ -9,6 +9,9 @@ import { latestMessage } from './stored-sessions.ts';
 
 const INHERITANCE_PATIENCE_MS = 500;
 
+/** Of what is damaged the list keeps what it has. What is only out of reach for now is worth another attempt. */
+type StoreReading = 'whole' | 'damaged' | 'failed';
+
 /** Brings the list of a profile's conversations up to date with the engine's store. */
 export function createSessionSync(newConversationTitle: () => string) {
   /** The state of the store at the last sync, to tell that nothing was written since. */
@@ -17,22 +20,22 @@ export function createSessionSync(newConversationTitle: () => string) {
     | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
-  /** False when the store, or some of it, can't be read: what the list has of that part then stays. */
-  function syncSessionCache(profile: string): Promise<boolean> {
+  /** Where the store, or some of it, can't be read, what the list has of that part stays. */
+  function syncSessionCache(profile: string): Promise<StoreReading> {
     const sync = last.then(() => syncNow(profile));
     last = sync.catch(() => {}); // Its caller hears of it; the next one is not concerned.
     return sync;
   }
 
-  async function syncNow(profile: string): Promise<boolean> {
+  async function syncNow(profile: string): Promise<StoreReading> {
     const cache = await readCache(profile);
     const tasks = loadProfileSessionBackgroundTaskIds(profile);
     const db = getDbConnection(true, profile);
-    if (!db) return !hasStore(profile);
+    if (!db) return hasStore(profile) ? 'failed' : 'whole';
     try {
       const before = cache.sessions;
       const version = db.prepare('PRAGMA data_version').get()?.data_version;
-      if (synced?.db === db && synced.version === version && synced.sessions === before) return synced.isWhole;
+      if (synced?.db === db && synced.version === version && synced.sessions === before) return readingOf(synced);
       // Rows of another store, or that somebody else has written, may be behind it.
       const since = synced?.db === db && synced.cache === cache && synced.isWhole ? synced.message : undefined;
       const { changed, kept, isWhole, message } = await readStore(before, tasks, profile, since);
@@ -43,10 +46,10 @@ export function createSessionSync(newConversationTitle: () => string) {
       // Rows that are kept have their order, which leaves the sorting next to nothing to do.
       if (isNews) cache.replace([...changed.map(({ row }) => row), ...kept].sort(compareSessionActivity));
       synced = { db, cache, version, sessions: cache.sessions, isWhole, message };
-      return isWhole;
+      return readingOf(synced);
     } catch (error) {
-      console.error('[session-cache] sync failed; returning the cached sessions unchanged:', error);
-      return false;
+      console.error('[session-cache] sync failed; the cached sessions stay as they are:', error);
+      return 'failed';
     }
   }
 
@@ -72,6 +75,8 @@ export function createSessionSync(newConversationTitle: () => string) {
 
   return { syncSessionCache };
 }
+
+const readingOf = ({ isWhole }: { isWhole: boolean }): StoreReading => (isWhole ? 'whole' : 'damaged');
 
 /** The engine begins the session after a compression without a name, and knows nothing of folders. */
 async function storeInheritances(sessions: readonly SyncedSession[], profile: string): Promise<void> {

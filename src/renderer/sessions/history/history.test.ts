@@ -50,6 +50,17 @@ test('pages skip no conversation after a deletion, and a refresh keeps them all'
   expect(ids()).toEqual(stored.slice(0, 100).map(({ id }) => id));
 });
 
+test('a list that couldn’t be read is soon there by itself', async () => {
+  let isHeld = true;
+  const read = (_: unknown, __: unknown, limit: number) =>
+    isHeld ? Promise.reject(new Error('history-unreadable')) : stored.slice(0, limit);
+  const { history } = await open({ listCachedSessions: () => [], syncSessionCache: read });
+  expect(history.get().list).toBe('failed');
+  isHeld = false;
+  await settle(1000);
+  expect(history.get()).toMatchObject({ list: 'idle', rows: { length: 50 } });
+});
+
 test('only the last search is sent and shown', async () => {
   const slow = Promise.withResolvers();
   const searchSessions = vi.fn((query: string) => (query === 'old' ? slow.promise : [{ sessionId: query }]));

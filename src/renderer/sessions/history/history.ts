@@ -20,7 +20,7 @@ export function createHistory(management: SessionManagementController) {
   const store = createStore(INITIAL_STATE);
   const { get } = store;
   const reads = createReads(management.owner);
-  const { loadSessions, refreshSessions, loadMore } = createListing({ get, change }, reads);
+  const { loadSessions, refreshSessions, loadMore, stopReading } = createListing({ get, change }, reads);
   const { search, showMoreHits } = createSearching({ get, change }, reads);
   const ownershipReads = createLatest();
 
@@ -76,6 +76,7 @@ export function createHistory(management: SessionManagementController) {
     window.addEventListener('focus', refresh);
     return () => {
       clearInterval(timer);
+      stopReading();
       stopHearing();
       window.removeEventListener('focus', refresh);
       change({ deletion: undefined });

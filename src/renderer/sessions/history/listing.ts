@@ -1,4 +1,5 @@
 import { createLatest } from '../../latest.ts';
+import { readAgain } from '../../read-again.ts';
 import type { createReads } from './reads.ts';
 import { type HistoryCell, PAGE_SIZE } from './state.ts';
 
@@ -20,12 +21,16 @@ export function createListing({ get, change }: HistoryCell, reads: ReturnType<ty
     const cached = await reads.cached(source, limit).catch(() => undefined); // The sync follows.
     if (!isCurrent()) return;
     if (cached?.rows.length) change({ ...cached, list: 'idle' });
-    try {
+    async function readSynced() {
       const synced = await reads.synced(source, limit);
       if (isCurrent()) change({ ...synced, list: 'idle' });
+    }
+    try {
+      await readSynced();
     } catch (error) {
       console.error('[sessions] Failed to load sessions', error);
       if (isCurrent() && get().rows.length === 0) change({ list: 'failed' });
+      void readAgain(readSynced, isCurrent);
     }
   }
 
@@ -51,5 +56,5 @@ export function createListing({ get, change }: HistoryCell, reads: ReturnType<ty
     change({ rows: [...rows, ...more], limit: limit + PAGE_SIZE, hasMore: page.hasMore, nextPage: 'idle' });
   }
 
-  return { loadSessions, refreshSessions, loadMore };
+  return { loadSessions, refreshSessions, loadMore, stopReading: latest.forget };
 }

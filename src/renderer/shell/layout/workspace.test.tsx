@@ -107,6 +107,31 @@ test('the window leaves a refused profile only once nobody types', async () => {
   expect([workspace.get().activeProfile, await refusal]).toEqual(['default', expect.any(String)]);
 });
 
+test('profiles that couldn’t be read are soon read again, and the window begins with its own all the same', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let listed: { id: string; isActive?: boolean }[] | undefined;
+  const listProfiles = async () => {
+    if (!listed) throw new Error('held');
+    return listed;
+  };
+  stubApi({ getConnectionConfig: () => config({}), listProfiles });
+  const workspace = createWorkspace();
+  onTestFinished(workspace.follow());
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await pass(500);
+  listed = [{ id: 'default' }, { id: 'research', isActive: true }];
+  await pass(1000);
+  expect(workspace.get()).toMatchObject({ activeProfile: 'research', profiles: listed });
+
+  const made = { id: 'new' };
+  listed = undefined;
+  await workspace.reloadProfiles();
+  listed = [{ id: 'default' }, { id: 'research', isActive: true }, made];
+  await pass(1000);
+  expect(workspace.get().profiles).toContain(made);
+});
+
 test('a profile is left when the next engine lacks it, but not when that one can’t be asked', async () => {
   let listed: () => unknown = () => [{ id: 'default' }, { id: 'research', isActive: true }];
   const { tell } = stubApi({ getConnectionConfig: () => config({}), listProfiles: () => listed() });

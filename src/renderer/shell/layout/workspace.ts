@@ -8,6 +8,7 @@ import { readConnectionConfig } from '../../connection/index.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
+import { readAgain } from '../../read-again.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { holdsCommand, isCovered } from '../../ui/index.ts';
@@ -75,6 +76,8 @@ export function createWorkspace(mode?: ConnectionMode) {
   const scopeOf = createDraftScopes();
   let known: PublicConnectionConfig | undefined;
   const profileReads = createLatest();
+  /** What hangs on the next list that can be read. */
+  let decide: ((profiles: readonly ProfileSummary[]) => void) | undefined;
   let managedSkillEntries = 0;
 
   function change(next: Partial<WorkspaceView>): void {
@@ -149,12 +152,22 @@ export function createWorkspace(mode?: ConnectionMode) {
     return Promise.race([found.catch(() => id), overdue]);
   }
 
-  /** Reads the profiles again; a failure keeps the list, and only the latest answer counts. */
+  /** Reads the profiles again. A failure keeps the list, and more attempts follow; only the latest reading counts. */
   async function reloadProfiles(): Promise<readonly ProfileSummary[] | undefined> {
     const isNewest = profileReads.begin();
-    const profiles: ProfileSummary[] | undefined = await api.listProfiles().catch(() => undefined);
-    if (profiles && isNewest()) change({ profiles });
-    return profiles;
+    const read = async () => {
+      const profiles: ProfileSummary[] = await api.listProfiles();
+      if (isNewest()) showProfiles(profiles);
+      return profiles;
+    };
+    return read().catch(() => void readAgain(read, isNewest));
+  }
+
+  function showProfiles(profiles: readonly ProfileSummary[]): void {
+    change({ profiles });
+    const decideNow = decide;
+    decide = undefined;
+    decideNow?.(profiles);
   }
 
   /** The window shows the profile at once, and goes back if the engine refuses it. Answers why. */
@@ -185,10 +198,12 @@ export function createWorkspace(mode?: ConnectionMode) {
   }
 
   async function adoptFirstProfile(): Promise<void> {
-    const profiles = await reloadProfiles();
-    const first = firstProfile(view().profiles);
-    if (first && first !== 'default') tabs.adoptInitialProfile(first);
-    keepShown(profiles);
+    decide = (profiles) => {
+      const first = firstProfile(profiles);
+      if (first && first !== 'default') tabs.adoptInitialProfile(first);
+      keepShown(profiles);
+    };
+    await reloadProfiles();
   }
 
   /** What was learned under the connection so far no longer belongs to it. */
@@ -201,10 +216,12 @@ export function createWorkspace(mode?: ConnectionMode) {
 
   /** Each engine has profiles of its own. On one that it lacks, every page would only fail. */
   async function adoptProfilesOf(identity: string): Promise<void> {
-    const profiles = await reloadProfiles();
-    const { activeProfile } = view();
-    if (!profiles || view().identity !== identity || activeProfile === 'default') return;
-    if (profiles.every(({ id }) => id !== activeProfile)) tabs.handleSelectProfile('default');
+    decide = (profiles) => {
+      const { activeProfile } = view();
+      if (view().identity !== identity || activeProfile === 'default') return;
+      if (profiles.every(({ id }) => id !== activeProfile)) tabs.handleSelectProfile('default');
+    };
+    await reloadProfiles();
   }
 
   function onConnectionChanged(config: PublicConnectionConfig): void {

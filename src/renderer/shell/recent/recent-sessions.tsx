@@ -33,7 +33,7 @@ export interface RecentSessionsProps {
 export const RecentSessions = memo(function RecentSessions(props: RecentSessionsProps) {
   const { open, management, currentSessionId, inChat, marks, resumingSessionId, onSelect, scrollRoot } = props;
   const { t, locale } = useI18n();
-  const { sessions, failed, reason, hasMore, loadingMore, loadMore, readAgain, now } = useRecentSessions(props);
+  const { sessions, failed, reason, hasMore, loadingMore, loadMore, retry, now } = useRecentSessions(props);
   const sections = useOpenSections();
   const pinnedIds = useStore(management.pins);
   const pinnedRows = useStore(management, (view) => view.pinnedRows);
@@ -70,7 +70,7 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
       <div className="unreadable" role="alert">
         <p>{t(isRuined ? 'errors.ruinedStore.title' : 'navigation.chatsUnreadable')}</p>
         {reason && <p className="note">{advice()}</p>}
-        <Button size="small" onClick={readAgain}>
+        <Button size="small" onClick={retry}>
           {t('common.retry')}
         </Button>
       </div>

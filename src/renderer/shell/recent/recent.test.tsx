@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
@@ -159,6 +159,32 @@ describe('the list', () => {
     broken = false;
     await act(async () => screen.getByText('Retry').click());
     expect(shown()).toBe(30);
+  });
+
+  test('what couldn’t be read is soon read again by itself: a first list, and a refresh', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    let stored: CachedSession[] | undefined;
+    const syncSessionCache = async () => {
+      if (!stored) throw new Error('history-unreadable');
+      return stored;
+    };
+    stubApi({ listCachedSessions: () => [], syncSessionCache });
+    render(<RecentSessions {...props} />);
+    const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+    await pass(2000);
+    expect(screen.getByRole('alert')).toBeDefined();
+    stored = all.slice(0, 1);
+    await pass(3000);
+    expect(shown()).toBe(1);
+
+    const change = () => act(async () => void raise('ostrel-session-context-folder-changed', { sessionId: 'a' }));
+    stored = undefined;
+    await change();
+    expect(shown()).toBe(1);
+    stored = all.slice(0, 2);
+    await pass(1000);
+    expect(shown()).toBe(2);
   });
 
   test.each([

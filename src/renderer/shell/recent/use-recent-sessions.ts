@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
+import { readAgain } from '../../read-again.ts';
 import { refusalOf } from '../../refusal.ts';
 import { type SessionManagementController, withChange } from '../../sessions/index.ts';
 import { all, onWindowEvent, raise } from '../../window-events.ts';
@@ -75,6 +76,15 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     refreshedAt.current = Date.now();
     const number = ++syncs.current;
     const latest = () => current() && number === syncs.current;
+    try {
+      await readWhole(latest);
+    } catch (failure) {
+      void readAgain(() => readWhole(latest), latest);
+      throw failure;
+    }
+  });
+
+  const readWhole = useEffectEvent(async (latest: () => boolean) => {
     const asked = rowsNow();
     const reply = await window.ostrelAPI.syncSessionCache(profile, 'sidebar', asked + 1);
     if (!latest()) return;
@@ -90,7 +100,7 @@ export function useRecentSessions(options: RecentSessionsOptions) {
 
   const refresh = useEffectEvent((force = false) => {
     if (!force && Date.now() - refreshedAt.current < THROTTLE_MS) return;
-    sync(() => alive.current).catch(() => {}); // The list stays as it is; the next reason to refresh tries again.
+    sync(() => alive.current).catch(() => {}); // The list stays as it is, and is soon read again.
   });
 
   useEffect(() => {
@@ -197,10 +207,10 @@ export function useRecentSessions(options: RecentSessionsOptions) {
     });
   }
 
-  function readAgain() {
+  function retry() {
     setLoaded({ hasMore: false });
     setAttempt(attempt + 1);
   }
 
-  return { ...loaded, loadingMore, loadMore, readAgain, now };
+  return { ...loaded, loadingMore, loadMore, retry, now };
 }
