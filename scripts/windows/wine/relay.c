@@ -51,11 +51,12 @@ static DWORD WINAPI toLinux(void *which) {
   return 0;
 }
 
+/* In small pieces, for the reason that pipes.cjs gives. */
 static DWORD WINAPI fromLinux(void *which) {
   int i = (int)(intptr_t)which, size;
-  char *buffer = malloc(65536);
+  char *buffer = malloc(32768);
   DWORD written;
-  while ((size = recv(channel[i], buffer, 65536, 0)) > 0)
+  while ((size = recv(channel[i], buffer, 32768, 0)) > 0)
     for (int at = 0; at < size; at += written)
       if (!WriteFile(file[i], buffer + at, size - at, &written, NULL)) return 0;
   return 0;
