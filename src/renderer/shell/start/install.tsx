@@ -37,13 +37,17 @@ export function Install({ onBeforeConfirm, onConfirmed, onComplete, onFailed, on
   const { t } = useI18n();
   const [phase, setPhase] = useState<keyof typeof TITLES>('asking');
   const [target, setTarget] = useState<InstallTarget>();
+  const [hasLooked, setHasLooked] = useState(false);
   const [state, setState] = useState(NOT_BEGUN);
   const latest = useRef(state);
   const heading = useRef<HTMLHeadingElement>(null);
   const existing = useExistingInstallation();
 
   useEffect(() => {
-    window.ostrelAPI.inspectInstallTarget().then(setTarget, () => {}); // The run itself says what is wrong with the folder.
+    window.ostrelAPI
+      .inspectInstallTarget()
+      .then(setTarget, () => {}) // The run itself says what is wrong with the folder.
+      .then(() => setHasLooked(true));
     return window.ostrelAPI.onInstallProgress((progress) => {
       latest.current = withProgress(latest.current, progress);
       setState(latest.current);
@@ -81,6 +85,8 @@ export function Install({ onBeforeConfirm, onConfirmed, onComplete, onFailed, on
         </>
       );
     }
+    // The texts would push the buttons down as they come, from under a pointer that just presses.
+    if (!hasLooked) return null;
     return (
       <>
         <div className="target">

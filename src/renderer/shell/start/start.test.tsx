@@ -127,17 +127,20 @@ describe('the normal window', () => {
 
   test('an installation that fails says why, keeps its log, and can be tried again', async () => {
     let engine = { installed: false, distribution: 'offline' };
+    const target = Promise.withResolvers<unknown>();
     const runs = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()];
     let run = 0;
     const { tell } = stubApi({
       checkInstall: () => engine,
       getConnectionConfig: () => ({ mode: 'local' }),
-      inspectInstallTarget: () => ({ repoPath: '/home/ada/engine', state: 'replace' }),
+      inspectInstallTarget: () => target.promise,
       startInstall: () => runs[run++]?.promise,
     });
     render(<App />);
     await pass(3000);
     await press('Get started');
+    expect(screen.queryByRole('button', { name: 'Install Quorvel' })).toBeNull(); // The texts would still push it away.
+    await act(async () => target.resolve({ repoPath: '/home/ada/engine', state: 'replace' }));
     expect(screen.getByText('/home/ada/engine')).toBeDefined();
     expect(screen.getByText(/next to it, not deleted/)).toBeDefined();
     await press('Install Quorvel');
