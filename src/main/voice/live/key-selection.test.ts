@@ -14,6 +14,14 @@ const reference = (name: string) => `$\{${name}}`;
 
 test.each<[string, Record<string, unknown>, object, string]>([
   ['the model block alone', { model: { provider: 'openai', default: 'gpt' } }, {}, 'sk-env'],
+  ['a chat’s own model beside another default', { model: { provider: 'deepseek' } }, { baseUrl: OFFICIAL }, 'sk-env'],
+  ['a chat’s own model beside a default of OpenAI', { model: { provider: 'openai', default: 'other' } }, {}, 'sk-env'],
+  [
+    'a chat that follows "openai" elsewhere',
+    { model: { provider: 'openai', base_url: 'http://127.0.0.1/v1', default: 'gpt' } },
+    {},
+    'provider-not-found',
+  ],
   [
     'a map of providers',
     { providers: { openai: { api: OFFICIAL, models: { gpt: {} }, api_key: 'sk-own' } } },

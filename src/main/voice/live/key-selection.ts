@@ -35,14 +35,15 @@ const official = (address: unknown) =>
 
 export function selectVoiceCredential(
   { config, lookUp, managed }: KeySources,
-  { provider, baseUrl, model }: Omit<VoiceAccount, 'profile'>,
+  account: Omit<VoiceAccount, 'profile'>,
 ): { key: string } | { refusal: KeyRefusal } {
   if (Object.keys(config).length === 0) return { refusal: 'config-missing' };
+  const { provider, baseUrl, model } = account;
   const wanted = provider.trim().toLowerCase();
   if (!wanted) return { refusal: 'provider-missing' };
   if ((wanted === 'custom' || baseUrl) && !official(baseUrl)) return { refusal: 'endpoint-unofficial' };
 
-  const candidates = providerRows(config).filter(
+  const candidates = providerRows(config, account).filter(
     (row) => nameOf(row.name) && (wanted === 'custom' ? official(row.base_url) : nameOf(row.name) === nameOf(wanted)),
   );
   const [row, ...others] = candidates.filter((candidate) => declaresModel(candidate, model));
@@ -56,21 +57,23 @@ export function selectVoiceCredential(
   return KEY_FORM.test(key) ? { key } : { refusal: 'owned-key-unavailable' };
 }
 
-function providerRows(config: Readonly<Row>): Row[] {
+function providerRows(config: Readonly<Row>, chat: Omit<VoiceAccount, 'profile'>): Row[] {
   const listed = listOf(config.custom_providers).map(fieldsOf);
   const mapped = Object.entries(fieldsOf(config.providers)).map(([name, entry]) => {
     const row = fieldsOf(entry);
     return { ...row, name, base_url: row.api || row.url || row.base_url };
   });
   const rows = [...listed, ...mapped];
+  if (rows.some((row) => nameOf(row.name) === 'openai')) return rows;
+
+  // Without a row, "openai" is the vendor itself: as the profile's default, and as a chat's own choice.
   const block = fieldsOf(config.model);
-  const isImplied =
-    block.provider === 'openai' &&
-    (!block.base_url || official(block.base_url)) &&
-    !rows.some((row) => nameOf(row.name) === 'openai');
-  return isImplied
-    ? [...rows, { ...block, name: 'openai', base_url: OFFICIAL_ENDPOINT, key_env: 'OPENAI_API_KEY' }]
-    : rows;
+  const address = block.provider === 'openai' ? block.base_url : undefined;
+  const isDefault = block.provider === 'openai' && official(address || OFFICIAL_ENDPOINT);
+  const isChats = chat.provider === 'openai' && official(chat.baseUrl || address || OFFICIAL_ENDPOINT);
+  if (!isDefault && !isChats) return rows;
+  const own = { ...(isDefault && block), ...(isChats && { model: chat.model }) };
+  return [...rows, { ...own, name: 'openai', base_url: OFFICIAL_ENDPOINT, key_env: 'OPENAI_API_KEY' }];
 }
 
 function declaresModel({ model: used, default_model, default: fallback, models }: Row, model: string): boolean {
