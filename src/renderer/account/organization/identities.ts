@@ -59,6 +59,14 @@ export function createIdentities() {
     if (isCurrent()) change({ loading: false, identity, orgs: list?.orgs, invitations: invited?.invitations });
   }
 
+  /** Says in place whether one may switch by now: nobody tells when the work that forbade it has ended. */
+  async function lookAgain(): Promise<void> {
+    if (!mayAct(get())) return;
+    const isCurrent = readings.join();
+    const identity = await answerOf(window.ostrelAPI.orgCurrent());
+    if (isCurrent() && identity) change({ identity });
+  }
+
   function startOver(): void {
     set(FRESH);
     void read();
@@ -101,6 +109,7 @@ export function createIdentities() {
     get,
     subscribe,
     read,
+    lookAgain,
     switchTo,
     continueBy,
     actOnInvitation,

@@ -73,10 +73,15 @@ test.each([
   expect((await button('Switch to Acme')).disabled).toBe(true);
 });
 
-test('nobody switches under a running answer', async () => {
-  showPane({ orgCurrent: () => ({ ok: true, kind: 'personal', switchBlocked: true, blockReason: 'runs-active' }) });
+test('nobody switches under a running answer, and its end is noticed', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  let switchBlocked = true;
+  showPane({ orgCurrent: () => ({ ok: true, kind: 'personal', switchBlocked, blockReason: 'runs-active' }) });
   await screen.findByText(/A chat is at work/);
   expect((await button('Switch to Acme')).disabled).toBe(true);
+  switchBlocked = false;
+  await act(() => vi.advanceTimersByTimeAsync(3000));
+  expect([(await button('Switch to Acme')).disabled, screen.queryByText(/A chat is at work/)]).toEqual([false, null]);
 });
 
 test.each([

@@ -4,10 +4,13 @@ import { useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Button, classes, IconButton, KEEPS_FOCUS } from '../../ui/index.ts';
+import { usePolling } from '../../use-polling.ts';
 import { createIdentities, type IdentitiesView, mayAct, maySwitch } from './identities.ts';
 import { StandingNotice, SwitchNotice } from './notice.tsx';
 import { InvitationRow, OrgRow, PersonalRow } from './rows.tsx';
 import '../account.css';
+
+const LOOK_AGAIN_MS = 2000;
 
 /** The choice that follows a sign-in. */
 interface IdentitySelection {
@@ -23,6 +26,7 @@ export function OrgIdentityPane({ selection }: { selection?: IdentitySelection }
   const [identities] = useState(createIdentities);
   useEffect(() => identities.start(), [identities]);
   const view = useStore(identities);
+  usePolling(identities.lookAgain, LOOK_AGAIN_MS, view.identity?.switchBlocked);
   const { identity, orgs, invitations, failedSwitch } = view;
   const isPersonal = identity?.kind === 'personal';
   const switchTo = (target: WorkIdentityTarget) => identities.switchTo(target, selection?.ticket);
