@@ -24,6 +24,7 @@ export function useModelControls(
         route={model.route}
         displayModel={model.displayName}
         modelGroups={model.modelGroups}
+        listed={model.listed}
         catalogStatus={model.catalogStatus}
         profileDefault={model.profileDefault}
         onOpen={() => {

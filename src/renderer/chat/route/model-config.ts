@@ -20,14 +20,20 @@ interface State {
   rows: readonly ListedModel[];
   /** The rows are all that there are. */
   listed: boolean;
+  /** What couldn't be read, as from a host that is away. */
+  missing: readonly Reader[];
   catalogStatus: CatalogStatus;
 }
+
+/** Answers whether it could. */
+type Reader = () => Promise<boolean>;
 
 const UNREAD: State = {
   config: { provider: 'auto', model: '', baseUrl: '' },
   settled: false,
   rows: [],
   listed: false,
+  missing: [],
   catalogStatus: 'idle',
 };
 
@@ -41,13 +47,19 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   const { get, update, subscribe } = createStore(UNREAD);
   const set = (changes: Partial<State>) => update((state) => withChanges(state, changes));
   // Only the answer to the latest question counts.
-  const latest = { route: createLatest(), library: createLatest(), profileDefault: createLatest() };
+  const latest = {
+    route: createLatest(),
+    library: createLatest(),
+    profileDefault: createLatest(),
+    missing: createLatest(),
+  };
   let flight: Promise<void> | undefined;
 
-  async function readRoute(isWanted = () => true): Promise<void> {
+  async function readRoute(isWanted = () => true): Promise<boolean> {
     const isNewest = latest.route.begin();
     const config = await window.ostrelAPI.getModelConfig(profile).catch(() => undefined);
     if (isNewest()) set({ settled: true, ...(config && isWanted() && { config }) });
+    return config !== undefined;
   }
 
   async function readDefault(): Promise<void> {
@@ -56,15 +68,21 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     if (isNewest()) set({ profileDefault });
   }
 
-  async function readLibrary(): Promise<void> {
+  async function readLibrary(): Promise<boolean> {
     const isNewest = latest.library.begin();
     const rows = await window.ostrelAPI.listModels(profile).catch(() => undefined);
     if (rows && isNewest()) set({ rows, listed: true });
+    return rows !== undefined;
   }
 
-  async function reload(): Promise<void> {
-    await Promise.all([readRoute(), readLibrary()]);
+  async function readAll(readers: readonly Reader[]): Promise<void> {
+    const isNewest = latest.missing.begin();
+    const read = await Promise.all(readers.map((reader) => reader()));
+    if (isNewest()) set({ missing: readers.filter((_, index) => !read[index]) });
   }
+
+  const reload = () => readAll([readRoute, readLibrary]);
+  const readMissing = () => readAll(get().missing);
 
   function refreshCatalog(): Promise<void> {
     if (flight) return flight;
@@ -106,8 +124,9 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
   function forget(): void {
     latest.route.forget();
     latest.library.forget();
+    latest.missing.forget();
     flight = undefined;
-    set({ rows: UNREAD.rows, listed: false, catalogStatus: 'idle' });
+    set({ rows: UNREAD.rows, listed: false, missing: UNREAD.missing, catalogStatus: 'idle' });
   }
 
   function start(): Off {
@@ -126,7 +145,7 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     );
   }
 
-  return { get, subscribe, start, reload, refreshCatalog, readDefault, setProfileDefault };
+  return { get, subscribe, start, reload, readMissing, refreshCatalog, readDefault, setProfileDefault };
 }
 
 /** The first default of a profile counts only where no route is known yet. */

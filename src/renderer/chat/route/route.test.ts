@@ -1,9 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
+import { raise } from '../../window-events.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import { chatRoute, isRouteGivenUp, mayBeOnRelay } from './chat-route.ts';
 import { useModelConfig } from './use-model-config.ts';
@@ -115,4 +116,19 @@ test('a new default reaches a chat that nobody has used, and only for its profil
   expect(await announce('work')).toBe('old');
   untouched = true;
   expect(await announce('work')).toBe('new');
+});
+
+test('what an engine out of reach didn’t tell is read once its line is back, and only that', async () => {
+  let isAway = true;
+  const answer = (value: unknown) => () => (isAway ? Promise.reject(new Error('unreachable')) : value);
+  const getModelConfig = vi.fn(() => own);
+  stubApi({ getModelConfig, listModels: answer([{ ...own, id: '1', name: 'mine', createdAt: 0 }]) });
+  const canAdopt = () => false;
+  const { result } = renderHook(() => useModelConfig('work', canAdopt));
+  await settle();
+  expect([result.current.config, result.current.listed]).toEqual([own, false]);
+  isAway = false;
+  await act(async () => void raise('engine-line-back'));
+  expect([result.current.rows.length, result.current.listed]).toEqual([1, true]);
+  expect(getModelConfig).toHaveBeenCalledOnce();
 });

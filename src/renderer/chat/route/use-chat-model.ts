@@ -59,6 +59,7 @@ export function useChatModel(input: ChatModelInput) {
   const routeKnown = session.loaded && (settled || session.override !== null);
   return {
     ...library,
+    listed,
     ...choice,
     session,
     route,

@@ -15,6 +15,7 @@ interface ModelListProps {
   profileDefault?: SessionModelOverride;
   current: ModelOption | undefined;
   modelGroups: readonly ModelGroup[];
+  listed?: boolean;
   catalogStatus: CatalogStatus;
   /** The model's name so far; it outlives the list. */
   typed: string;
@@ -69,6 +70,8 @@ export function ModelList(props: ModelListProps) {
     }
   }
 
+  const noneText = props.listed ? 'modelChoice.noneSaved' : props.listed === false && 'providers.loadFailed';
+  const emptyText = options.length > 0 ? 'modelChoice.noMatch' : noneText;
   const sought = search.trim();
   const first = groups[0]?.models[0];
   return (
@@ -99,9 +102,7 @@ export function ModelList(props: ModelListProps) {
             </Button>
           </div>
         )}
-        {groups.length === 0 && (
-          <p className="note faint">{t(options.length > 0 ? 'modelChoice.noMatch' : 'modelChoice.noneSaved')}</p>
-        )}
+        {groups.length === 0 && emptyText && <p className="note faint">{t(emptyText)}</p>}
         {sought && !first && (
           <Button size="small" icon="edit" onClick={() => submitName(sought)}>
             <span className="cut">{t('modelChoice.useName', { name: sought })}</span>

@@ -18,6 +18,8 @@ interface ModelPickerProps {
   profileDefault?: SessionModelOverride;
   displayModel: string;
   modelGroups: readonly ModelGroup[];
+  /** False when the saved models couldn't be read; undefined while they are. */
+  listed?: boolean;
   catalogStatus: CatalogStatus;
   /** Also asked for another try after a failed refresh. */
   onOpen(): void;
