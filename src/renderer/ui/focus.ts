@@ -2,9 +2,14 @@ let pressed = false;
 addEventListener('pointerdown', () => (pressed = true), true);
 addEventListener('keydown', () => (pressed = false), true);
 
-/** Moves the focus. Right after a press it goes without a ring, which would only puzzle those who use the mouse. */
+/**
+ * Moves the focus. Right after a press it goes without a ring, which would only puzzle those who use the mouse. What was
+ * searched for before is selected, as Tab does it: a new word takes its place instead of standing behind it.
+ */
 export function moveFocus(to: HTMLElement | null | undefined, options: FocusOptions = {}): void {
+  const comes = to !== document.activeElement;
   to?.focus(pressed && !to.matches('input, textarea') ? { ...options, focusVisible: false } : options);
+  if (comes && to?.matches('[type="search"]')) (to as HTMLInputElement).select();
 }
 
 /** For what takes time: a test whether it may take the focus then. Who has begun to type elsewhere keeps it. */

@@ -1,6 +1,7 @@
 import { cleanup, render } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import { ConfirmDialog, Dialog, Input } from './index.ts';
+import { ConfirmDialog, Dialog, Input, SearchInput } from './index.ts';
 
 afterEach(() => {
   cleanup();
@@ -33,4 +34,15 @@ test.each([
   vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(height);
   render(dialog);
   expect(document.activeElement).toBe(document.querySelector(`.dialog ${first}`));
+});
+
+test('what was searched for when a dialog was last open gives way to a new word', async () => {
+  const onSearch = vi.fn();
+  render(
+    <Dialog open title="Chats" onClose={() => {}}>
+      <SearchInput value="Sintra" onChange={onSearch} />
+    </Dialog>,
+  );
+  await userEvent.keyboard('b');
+  expect(onSearch).toHaveBeenCalledWith('b');
 });

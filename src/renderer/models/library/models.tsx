@@ -7,6 +7,7 @@ import {
   Empty,
   firstInGroups,
   LoadFailure,
+  moveFocus,
   SearchInput,
   Skeleton,
   toast,
@@ -54,7 +55,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
     if (!(await confirm({ title, text: <bdi>{row.name}</bdi>, confirmLabel: title, danger: true }))) return;
     try {
       if (!(await deleteModel(row, rows, profile))) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
-      tools.current?.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });
+      moveFocus(tools.current?.querySelector<HTMLElement>('input, button'), { preventScroll: true });
     } catch (error) {
       console.warn('[models] the model was not deleted', error);
       toast(t('setup.saveFailed'), { id: 'model-not-deleted', tone: 'bad' });

@@ -2,7 +2,16 @@ import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef } from 'rea
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { AppModal, AppModalTitle, Banner, Button, IconButton, SearchInput, walkWithArrows } from '../../ui/index.ts';
+import {
+  AppModal,
+  AppModalTitle,
+  Banner,
+  Button,
+  IconButton,
+  moveFocus,
+  SearchInput,
+  walkWithArrows,
+} from '../../ui/index.ts';
 import { ManagedDeletion } from '../management/managed-deletion.tsx';
 import { SessionOverlay } from '../management/overlay.tsx';
 import { useSessionManagement } from '../management/provider.tsx';
@@ -78,7 +87,7 @@ function Content({
   function closeDeletion() {
     history.closeDeletion();
     // With nothing selected any more, the button that asked is disabled and can't take the focus back.
-    if (!history.get().selection?.size) requestAnimationFrame(() => field.current?.focus());
+    if (!history.get().selection?.size) requestAnimationFrame(() => moveFocus(field.current));
   }
 
   function goToRows(event: KeyboardEvent) {
