@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { LoginEnding } from '../../shared/account.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Check, Field, Form, InputGroup, SubmitButton, usePlainDigits } from '../ui/index.ts';
+import { Banner, Check, Field, Form, InputGroup, SubmitButton, TryButton, usePlainDigits } from '../ui/index.ts';
 import { ConsentConfirm, LegalLinks } from './consent.tsx';
 import { signInErrorText } from './error-texts.ts';
 import type { SignIn } from './use-sign-in.ts';
@@ -53,19 +53,19 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
             placeholder={t('settings.account.codePlaceholder')}
             {...code}
             end={
-              <Button
+              <TryButton
                 kind="quiet"
                 size="small"
                 className="num"
                 busy={running === 'send'}
                 disabled={sendBarred && running !== 'send'}
-                onClick={({ currentTarget }) => {
+                onTry={({ currentTarget }) => {
                   currentTarget.parentElement?.querySelector('input')?.focus(); // the button is barred next
-                  void signIn.run('send');
+                  return signIn.run('send');
                 }}
               >
                 {t(`settings.account.${sendLabel}`, { s: cooldown })}
-              </Button>
+              </TryButton>
             }
           />
         </Field>

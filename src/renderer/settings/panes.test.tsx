@@ -79,6 +79,13 @@ test.each([
   expect(calls('setConnectionConfig')).toEqual([['remote', 'http://far:8642', sent]]);
 });
 
+test('a test of the connection leads to the field that is wrong', async () => {
+  const { calls } = await open('connection', { getConnectionConfig: () => ({ ...REMOTE, remoteUrl: '' }) });
+  await press('Test Connection');
+  expect(document.activeElement).toBe(screen.getByLabelText('Remote URL'));
+  expect(calls('inspectRemoteConnection')).toEqual([]);
+});
+
 test('what fails its test is not stored, and stays typed through a change of section', async () => {
   const { calls } = await open('connection', {
     inspectRemoteConnection: () => ({ text: 'Wrong key.', usable: false }),

@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   createContext,
   type KeyboardEvent,
+  type MouseEvent,
   type SyntheticEvent,
   useContext,
   useEffect,
@@ -48,10 +49,14 @@ export function useSubmission(submit: () => unknown) {
     if (!button?.matches(':disabled')) event.currentTarget.requestSubmit();
   }
 
-  return { busy, form: { ref, noValidate: true, onSubmit, onKeyDown } };
+  return {
+    busy,
+    showErrors: () => setEnded((count) => count + 1),
+    form: { ref, noValidate: true, onSubmit, onKeyDown },
+  };
 }
 
-const BusyContext = createContext(false);
+const FormContext = createContext({ busy: false, showErrors: () => {} });
 
 interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
   /** Checks and saves, and sets the `error` of each `Field` that is wrong. It isn't called again until it has ended. */
@@ -60,10 +65,10 @@ interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
 
 /** Enter sends it (in a text of several lines Ctrl+Enter); afterwards the first error is in sight, or its field has the focus. */
 export function Form({ onSubmit, className, children, ...rest }: FormProps) {
-  const { busy, form } = useSubmission(onSubmit);
+  const { busy, showErrors, form } = useSubmission(onSubmit);
   return (
     <form {...rest} {...form} className={classes('form', className)}>
-      <BusyContext value={busy}>{children}</BusyContext>
+      <FormContext value={{ busy, showErrors }}>{children}</FormContext>
       {/* Without a button of this type, Enter does nothing in a form of several fields */}
       <input type="submit" hidden />
     </form>
@@ -72,5 +77,15 @@ export function Form({ onSubmit, className, children, ...rest }: FormProps) {
 
 /** The main button of a `Form`; it turns while the form is being sent. */
 export function SubmitButton(props: ButtonProps) {
-  return <Button kind="primary" busy={useContext(BusyContext)} {...props} type="submit" />;
+  return <Button kind="primary" busy={useContext(FormContext).busy} {...props} type="submit" />;
+}
+
+interface TryButtonProps extends Omit<ButtonProps, 'onClick'> {
+  onTry(press: MouseEvent<HTMLButtonElement>): Promise<unknown>;
+}
+
+/** A button of a `Form` that tries what was typed without sending it. Afterwards the errors are in sight all the same. */
+export function TryButton({ onTry, ...rest }: TryButtonProps) {
+  const { showErrors } = useContext(FormContext);
+  return <Button {...rest} onClick={(press) => void onTry(press).finally(showErrors)} />;
 }

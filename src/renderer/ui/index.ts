@@ -18,7 +18,7 @@ export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type To
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';
 
 export { isCovered, mayTakeFocusLater, moveFocus } from './focus.ts';
-export { Form, SubmitButton } from './form.tsx';
+export { Form, SubmitButton, TryButton } from './form.tsx';
 export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';
 export { InputGroup, type InputGroupProps, SearchInput, SecretInput } from './input-group.tsx';

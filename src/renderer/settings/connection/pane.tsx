@@ -2,7 +2,17 @@ import type { PublicConnectionConfig } from '../../../shared/engine/connection.t
 import { RemoteFields, SshFields } from '../../connection/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
-import { Button, Choice, Field, Form, LoadFailure, Skeleton, SubmitButton, useConfirm } from '../../ui/index.ts';
+import {
+  Button,
+  Choice,
+  Field,
+  Form,
+  LoadFailure,
+  Skeleton,
+  SubmitButton,
+  TryButton,
+  useConfirm,
+} from '../../ui/index.ts';
 import { MarkedText } from '../marked-text.tsx';
 import { OutcomeBanner } from '../outcome.tsx';
 import { useSettings } from '../settings-data.ts';
@@ -61,9 +71,9 @@ export function ConnectionPane() {
         <Form onSubmit={() => connection.handleSaveConnection(agree)}>
           <EngineFields mode={mode} stored={stored} />
           <div className="ends">
-            <Button busy={testing} onClick={connection.handleTestConnection}>
+            <TryButton busy={testing} onTry={connection.handleTestConnection}>
               {t(TEST_LABELS[mode][testing ? 'testing' : 'idle'])}
-            </Button>
+            </TryButton>
             <span className="fill" />
             <Button kind="quiet" onClick={connection.handleCancelConnection}>
               {t('common.cancel')}
