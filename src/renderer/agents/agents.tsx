@@ -70,7 +70,13 @@ export default function Agents({
           {t('agents.newAgent')}
         </Button>
       }
-      banner={error && <Banner tone="bad">{error}</Banner>}
+      banner={
+        error && (
+          <Banner tone="bad" reveal>
+            {error}
+          </Banner>
+        )
+      }
       loading={profiles.length === 0 && !hasAsked}
     >
       {profiles.length === 0 ? (

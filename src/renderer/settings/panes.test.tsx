@@ -79,6 +79,19 @@ test.each([
   expect(calls('setConnectionConfig')).toEqual([['remote', 'http://far:8642', sent]]);
 });
 
+test('a report comes into sight when it has been made, and not again with the next look at the page', async () => {
+  const shown = vi.spyOn(Element.prototype, 'scrollIntoView');
+  const reports = () => shown.mock.contexts.filter((place) => (place as Element).textContent?.includes('All is well'));
+  await open('about', { runOstrelDoctor: () => 'All is well' });
+  await press('Run Diagnosis');
+  await screen.findByText('All is well');
+  expect(reports()).toHaveLength(1);
+  await press('Privacy');
+  await press(/^About/);
+  await screen.findByText('All is well');
+  expect(reports()).toHaveLength(1);
+});
+
 test('a test of the connection leads to the field that is wrong', async () => {
   const { calls } = await open('connection', { getConnectionConfig: () => ({ ...REMOTE, remoteUrl: '' }) });
   await press('Test Connection');

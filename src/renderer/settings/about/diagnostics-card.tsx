@@ -11,6 +11,7 @@ import { OutcomeBanner } from '../outcome.tsx';
 import { Output } from '../output.tsx';
 import { Piece } from '../piece.tsx';
 import { useSettings } from '../settings-data.ts';
+import type { Report } from './store.ts';
 
 const REPORTS = [
   { name: 'doctor', label: 'settings.runDiagnosis', running: 'settings.runningDiagnosis' },
@@ -54,16 +55,27 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
           {reports.engineIsHere && t('remote.byAddress.reportsHere')}
         </Banner>
       )}
-      {offered.map(({ name, label }) => {
-        const { text, failure } = reports[name];
-        return text ? (
-          <Output key={name} label={t(label)} text={text} />
-        ) : (
-          <OutcomeBanner key={name} outcome={failure} />
-        );
-      })}
+      {offered.map(({ name, label }) => (
+        <EngineReport key={name} label={t(label)} report={reports[name]} />
+      ))}
       <ConfigHealth page={health} />
     </Piece>
+  );
+}
+
+/** Comes into view when it is there: its button may stand at the lower edge. A look at the page later finds its top. */
+function EngineReport({ label, report: { running = false, text, failure } }: { label: string; report: Report }) {
+  const box = useRef<HTMLDivElement>(null);
+  const wasRunning = useRef(running);
+  useEffect(() => {
+    if (wasRunning.current && !running) box.current?.scrollIntoView({ block: 'nearest' });
+    wasRunning.current = running;
+  }, [running]);
+  if (!text) return <OutcomeBanner outcome={failure} />;
+  return (
+    <div ref={box}>
+      <Output label={label} text={text} />
+    </div>
   );
 }
 

@@ -16,7 +16,7 @@ const REPORTS = {
 };
 
 type ReportName = keyof typeof REPORTS;
-interface Report {
+export interface Report {
   running?: boolean;
   text?: string;
   failure?: Outcome;

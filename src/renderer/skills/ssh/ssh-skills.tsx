@@ -82,7 +82,11 @@ export function SshSkills({ profile, revision }: { profile: string; revision: st
   return (
     <>
       {skills.error && (
-        <Banner tone="bad" actions={<IconButton icon="close" label={t('common.close')} onClick={skills.clearError} />}>
+        <Banner
+          tone="bad"
+          reveal
+          actions={<IconButton icon="close" label={t('common.close')} onClick={skills.clearError} />}
+        >
           {skills.error}
         </Banner>
       )}
