@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ProfileSummary } from '../../shared/engine/profiles.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, LoadFailure, PageFrame } from '../ui/index.ts';
+import { Banner, Button, classes, KEEPS_FOCUS, LoadFailure, PageFrame } from '../ui/index.ts';
 import { CreateDialog } from './create-dialog.tsx';
 import { useProfileModal } from './editor/service.tsx';
 import { ProfileTable } from './profile-table.tsx';
@@ -62,7 +62,7 @@ export default function Agents({
 
   return (
     <PageFrame
-      className="agents"
+      className={classes('agents', KEEPS_FOCUS)}
       title={t('agents.title')}
       description={t('agents.subtitle')}
       actions={

@@ -1,6 +1,8 @@
 import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { KEEPS_FOCUS } from './keeps-focus.ts';
 import { AppModal, AppModalTitle } from './modal.tsx';
+import { PageFrame } from './page-frame.tsx';
 import { Toasts, toast } from './toast.tsx';
 import { useConfirm } from './use-confirm.tsx';
 
@@ -48,4 +50,27 @@ test('a notice that comes again stands there once, unless each has its own way o
   });
   expect(screen.getAllByText('No task is ready')).toHaveLength(1);
   expect(screen.getAllByText('Retry')).toHaveLength(2);
+});
+
+test('what is removed with its button hands the focus to the next row, and the last one to the page’s heading', async () => {
+  const page = (names: string[]) => (
+    <PageFrame title="Servers">
+      <div className={KEEPS_FOCUS}>
+        {names.map((name) => (
+          <div key={name} className="row">
+            <button type="button">{name}</button>
+          </div>
+        ))}
+      </div>
+    </PageFrame>
+  );
+  const { rerender } = render(page(['one', 'two']));
+  const remove = async (name: string, left: string[]) => {
+    screen.getByText(name).focus();
+    rerender(page(left));
+    await act(async () => {});
+    return document.activeElement;
+  };
+  expect(await remove('one', ['two'])).toBe(screen.getByText('two').parentElement);
+  expect(await remove('two', [])).toBe(screen.getByRole('heading'));
 });

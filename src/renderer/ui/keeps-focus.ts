@@ -1,6 +1,9 @@
 import { moveFocus } from './focus.ts';
 
-/** The class of a part of a page whose controls may go while they have the focus: the nearest row or heading gets it. */
+/**
+ * The class of a part of a page whose controls may go while they have the focus: the nearest row or heading gets it, or
+ * the page's heading when nothing is left.
+ */
 export const KEEPS_FOCUS = 'keeps-focus';
 
 /** Never a neighbour's button: one key too many would install or switch what nobody chose. */
@@ -15,7 +18,8 @@ const changes = new MutationObserver(() => {
   if (!region.isConnected) return release();
   const active = document.activeElement;
   if (active !== control && !active?.contains(region)) return;
-  if (!control.isConnected) settleOn(neighbours.find((place) => place.isConnected));
+  if (!control.isConnected)
+    settleOn(neighbours.find((place) => place.isConnected) ?? region.closest('.sheet')?.querySelector('h1'));
   else if (control.matches(':disabled')) settleOn(control.closest('.row, .disclosure'));
 });
 

@@ -3,7 +3,18 @@ import type { CredentialPoolEntry } from '../../../shared/models/model-change.ts
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, isVisibleProviderEntry, PROVIDERS, providerLabelKey } from '../../providers/index.ts';
-import { Button, Form, Input, LoadFailure, SecretInput, Select, SubmitButton, toast } from '../../ui/index.ts';
+import {
+  Button,
+  classes,
+  Form,
+  Input,
+  KEEPS_FOCUS,
+  LoadFailure,
+  SecretInput,
+  Select,
+  SubmitButton,
+  toast,
+} from '../../ui/index.ts';
 import type { Reading } from '../../use-reading.ts';
 import { withoutSent } from '../../without-sent.ts';
 import { maskedSecret, removePoolEntry, secretOf } from './pool-entries.ts';
@@ -42,7 +53,7 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
 
   const groups = Object.entries(pool.value ?? {}).filter(([, entries]) => entries.length > 0);
   return (
-    <section className="key-section">
+    <section className={classes('key-section', KEEPS_FOCUS)}>
       <div>
         <h3>{t('settings.sections.credentialPool')}</h3>
         <p className="note soft">{t('settings.poolHint')}</p>
