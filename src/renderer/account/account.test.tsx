@@ -69,6 +69,7 @@ test('the form checks the number, asks for consent once, counts down, and outliv
   screen.getByText('Invalid phone number');
   await userEvent.clear(phone);
   await userEvent.paste('+86 138 0000 0001');
+  expect(screen.queryByText('Invalid phone number')).toBeNull();
   await press('Send code');
   expect(authSendCode).not.toHaveBeenCalled();
   await press('Agree & continue');

@@ -73,8 +73,14 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
     errors,
     relaunch,
     // A number is often pasted with its country's prefix.
-    setPhone: (text: string) => setPhone(digits(text.replace(/^\s*\+86/, ''), 11)),
-    setCode: (text: string) => setCode(digits(text, 6)),
+    setPhone(text: string) {
+      setPhone(digits(text.replace(/^\s*\+86/, ''), 11));
+      setErrors((all) => ({ ...all, phone: undefined }));
+    },
+    setCode(text: string) {
+      setCode(digits(text, 6));
+      setErrors((all) => ({ ...all, code: undefined }));
+    },
     setConsent,
     run,
     agree() {

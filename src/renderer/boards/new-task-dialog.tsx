@@ -18,9 +18,13 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
   const [folder, setFolder] = useState('');
   const [error, setError] = useState('');
   const change = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
+  function changeFolder(path: string): void {
+    setFolder(path);
+    setError('');
+  }
   const browse = () =>
     window.ostrelAPI.selectFolder().then(
-      (chosen) => chosen && setFolder(chosen),
+      (chosen) => chosen && changeFolder(chosen),
       () => setError(t('kanban.errPickFolder')),
     );
 
@@ -85,7 +89,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
           aria-label={t('common.home')}
           value={folder}
           placeholder={t('kanban.workspaceNoFolder')}
-          onChange={(event) => setFolder(event.target.value)}
+          onChange={(event) => changeFolder(event.target.value)}
           end={
             <Button size="small" kind="quiet" onClick={browse}>
               {t('kanban.browse')}

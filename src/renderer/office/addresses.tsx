@@ -32,7 +32,10 @@ export function useOfficeAddresses(status: KavrinStatus | undefined, reload: () 
     address,
     faults,
     hasOtherPort: port !== String(status?.port),
-    type: (changes: typeof typed) => setTyped((now) => ({ ...now, ...changes })),
+    type(name: keyof typeof typed, text: string) {
+      setTyped((now) => ({ ...now, [name]: text }));
+      setFaults((now) => ({ ...now, [name]: false }));
+    },
     save,
   };
 }
@@ -44,10 +47,10 @@ export function OfficeAddresses({ addresses }: { addresses: ReturnType<typeof us
     <Form onSubmit={save}>
       <div className="two">
         <Field label={t('office.port')} error={faults.port && t('office.badPort')}>
-          <Input inputMode="numeric" value={port} onChange={(event) => type({ port: event.target.value })} />
+          <Input inputMode="numeric" value={port} onChange={(event) => type('port', event.target.value)} />
         </Field>
         <Field label={t('office.websocketUrl')} error={faults.address && t('office.badAddress')}>
-          <Input dir="ltr" value={address} onChange={(event) => type({ address: event.target.value })} />
+          <Input dir="ltr" value={address} onChange={(event) => type('address', event.target.value)} />
         </Field>
       </div>
       <div className="ends">

@@ -27,7 +27,10 @@ function CustomDays({ range, onChange }: PeriodProps) {
             <Input
               type="date"
               value={days[end]}
-              onChange={(event) => setDays({ ...days, [end]: event.target.value })}
+              onChange={(event) => {
+                setDays({ ...days, [end]: event.target.value });
+                setError(undefined);
+              }}
             />
           </Field>
         ))}

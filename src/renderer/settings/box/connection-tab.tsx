@@ -90,10 +90,15 @@ function OtherProfile({ profile }: { profile: string }) {
 function AddressForm({ box }: { box: Box }) {
   const { say } = useWords();
   const [address, setAddress] = useState('');
-  const check = box.action('address', () => window.ostrelAPI.discoverIntranet(address.trim()));
+  const [asked, setAsked] = useState<string>();
+  const check = box.action('address', () => {
+    setAsked(address);
+    return window.ostrelAPI.discoverIntranet(address.trim());
+  });
+  const isRefused = box.addressRefused && address === asked;
   return (
     <Form onSubmit={() => !box.locked && address.trim() && check.onClick()}>
-      <Field label={say('address')} error={box.addressRefused ? say('error.invalid-address') : undefined}>
+      <Field label={say('address')} error={isRefused && say('error.invalid-address')}>
         <Input
           autoFocus
           dir="ltr"

@@ -91,7 +91,10 @@ function CopyForm({ box, skill, onClose }: CopyFormProps) {
           maxLength={80}
           readOnly={save.busy}
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => {
+            setName(event.target.value);
+            setRefusal('');
+          }}
         />
       </Field>
       <div className="ends">

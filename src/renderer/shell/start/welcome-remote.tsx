@@ -80,7 +80,7 @@ export function RemoteView({ attempt, onBack }: RemoteViewProps) {
           spellCheck={false}
           placeholder="http://192.168.1.100:8642"
           value={url}
-          onChange={({ target }) => change({ url: target.value })}
+          onChange={({ target }) => change({ url: target.value, urlError: undefined })}
         />
       </Field>
       <Field label={t('welcome.remoteApiKey')} help={t('welcome.remoteHint')}>

@@ -53,7 +53,7 @@ export function SshView({ attempt, onBack }: { attempt: ReturnType<typeof useSsh
     >
       <SshFields
         value={form}
-        onChange={(typed) => change({ form: typed })}
+        onChange={(typed) => change({ form: typed, errors: undefined })}
         errors={errors}
         autoFocus
         hintKey="settings.sshHintWelcome"

@@ -50,7 +50,10 @@ export function CopyDialog({ skill, context, onClose, onCopied }: CopyDialogProp
           value={name}
           maxLength={LONGEST_NAME}
           spellCheck={false}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => {
+            setName(event.target.value);
+            setErrorKey(undefined);
+          }}
         />
       </Field>
     </FormDialog>

@@ -13,9 +13,12 @@ interface AddServerProps {
 export function AddServerDialog({ onAdd, onClose }: AddServerProps) {
   const { t } = useI18n();
   const [form, setForm] = useState(EMPTY_ADD_FORM);
-  const [faulty, setFaulty] = useState<McpInputField>();
+  /** What the last attempt found wrong. It is said until that field is right. */
+  const [refused, setRefused] = useState<McpInputField>();
   const [error, setError] = useState<string>();
-  const faultOf = (field: McpInputField) => faulty === field && t(`tools.mcpErrors.mcp-invalid-${field}`);
+  const faulty = faultyMcpField(inputOf(form));
+  const faultOf = (field: McpInputField) =>
+    field === refused && field === faulty && t(`tools.mcpErrors.mcp-invalid-${field}`);
   const bound = (name: keyof typeof form) => ({
     className: 'code',
     spellCheck: false,
@@ -25,11 +28,9 @@ export function AddServerDialog({ onAdd, onClose }: AddServerProps) {
   });
 
   async function submit() {
-    const input = inputOf(form);
-    const field = faultyMcpField(input);
-    setFaulty(field);
-    if (field) return;
-    const failure = await onAdd(input);
+    setRefused(faulty);
+    if (faulty) return;
+    const failure = await onAdd(inputOf(form));
     if (failure) setError(failure);
     else onClose();
   }
