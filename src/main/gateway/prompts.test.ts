@@ -32,13 +32,14 @@ test.each<[string, SecretRequest, ConnectionMode, string, string[], string[]]>([
   });
   const { ssh, ...config } = getConnectionConfig();
   setConnectionConfig({ ...config, mode, remoteUrl, ssh: { ...ssh, host: 'build.example' } });
-  const askPassword = vi.fn(async (_asked: { page: string }) => 'typed');
+  const askPassword = vi.fn(async (_asked: { page: string }) => ' typed ');
   const handlers = createPromptHandlers(
     askPassword,
     () => 'en',
     () => undefined,
   );
-  expect(await handlers['prompt-secret'](request)).toBe('typed');
+  // A blank around a key would make it a wrong one; a password may have it.
+  expect(await handlers['prompt-secret'](request)).toBe(request === KEY ? 'typed' : ' typed ');
   const page = askPassword.mock.calls[0]?.[0].page.replaceAll('&apos;', "'").replaceAll('&#39;', "'") ?? '';
   for (const words of says) expect(page).toContain(words);
   for (const words of saysNot) expect(page).not.toContain(words);

@@ -37,15 +37,17 @@ function createGatewayPrompts(askPassword: Dialogs['password'], locale: () => st
         ...(far && destination(far)),
       });
     },
-    promptSecretValue(variable = '', prompt = '') {
+    async promptSecretValue(variable = '', prompt = '') {
       const far = farEngine();
-      return ask({
+      const value = await ask({
         title: say('secretTitle'),
         heading: say(variable ? 'secretHeading' : 'unnamedSecretHeading', { name: variable }),
         field: say('secretField'),
         text: prompt.trim() || say(variable ? 'secretText' : 'unnamedSecretText', { name: variable }),
         ...(far && destination(far)),
       });
+      // A key is often pasted with a blank; a password may begin or end with one.
+      return /_(KEY|TOKEN)$/.test(variable) ? value.trim() : value;
     },
   };
 }

@@ -54,3 +54,13 @@ test('a reload keeps an edit that is not stored, and shows a key that was change
   expect(hydrate({ A: 'theirs', B: 'old' })).toEqual({ A: 'theirs', B: 'typing' });
   expect(hasSavedChange('A')).toBe(false);
 });
+
+test('a blank around a key isn’t stored, and stays in the field while it is typed in', async () => {
+  const { save, hydrate, change, flush, hasSavedChange } = queue();
+  hydrate({ A: 'sk-old' });
+  change('A', ' sk-old ');
+  change('B', 'sk-new\t');
+  expect([await flush(), save.mock.calls]).toEqual([true, [['B', 'sk-new']]]);
+  expect(hydrate({ A: 'sk-old', B: 'sk-new' })).toEqual({ A: ' sk-old ', B: 'sk-new\t' });
+  expect(hasSavedChange('B')).toBe(true);
+});

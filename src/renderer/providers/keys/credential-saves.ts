@@ -2,6 +2,9 @@ const QUIET_MS = 400;
 
 export type CredentialValues = Readonly<Record<string, string>>;
 
+/** A key is often pasted with a blank or a line end, and with that it is a wrong one. The field keeps what was typed. */
+const keyIn = (typed = '') => typed.trim();
+
 /** Stores keys as they are typed: after a pause, one at a time, and only those that differ from what is stored. */
 export function createCredentialSaves(save: (key: string, value: string) => Promise<boolean>) {
   const saved = new Map<string, string>();
@@ -13,7 +16,7 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
   let timer: ReturnType<typeof setTimeout> | undefined;
   let running: Promise<boolean> | undefined;
 
-  const isPending = (key: string) => touched.has(key) && saved.get(key) !== desired.get(key);
+  const isPending = (key: string) => touched.has(key) && saved.get(key) !== keyIn(desired.get(key));
   const firstPending = () => [...touched].find(isPending);
 
   /** Takes over what is stored, and answers what to show. An edit that isn't stored yet stays. */
@@ -23,7 +26,7 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
       const stored = values[key] ?? '';
       if (!isPending(key)) {
         if (stored !== saved.get(key)) written.delete(key); // Somebody else's change.
-        desired.set(key, stored);
+        if (!desired.has(key) || stored !== keyIn(desired.get(key))) desired.set(key, stored);
       }
       saved.set(key, stored);
     }
@@ -41,7 +44,7 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
   /** Looks again after each save, so that what is typed meanwhile is stored by the same run. */
   async function drain(): Promise<boolean> {
     for (let key = firstPending(); key !== undefined; key = firstPending()) {
-      const value = desired.get(key) ?? '';
+      const value = keyIn(desired.get(key));
       if (!(await save(key, value).catch(() => false))) return false; // It stays pending, for the next flush.
       saved.set(key, value);
       written.add(key);

@@ -49,7 +49,7 @@ test('the managed route stays managed: untouched when nothing is edited, by its 
 test('a typed key is stored first and goes with the binding', async () => {
   const editor = await open(BOUND);
   editor.edit({ baseUrl: 'https://api.maker.example/v1' });
-  editor.keys.change(editor.keyVariable(), 'sk-new');
+  editor.keys.change(editor.keyVariable(), ' sk-new ');
   await editor.completeModelEdit();
   expect(editor.writes()).toEqual(WRITES);
   expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ key: 'sk-new' });

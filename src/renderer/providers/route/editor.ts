@@ -97,7 +97,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     const { draft, active, waitingKey } = state.get();
     const env = keys.values.get();
     const variable = keyVariable();
-    const storedKey = keys.hasSavedChange(variable) ? env[variable] : undefined;
+    const storedKey = keys.hasSavedChange(variable) ? env[variable]?.trim() : undefined;
     const typedKey = (keyWaitsForBinding(draft, active, local) && waitingKey.trim()) || storedKey;
     const plan = planRoute({ draft, active, library, env, typedKey });
     if (plan.unchanged && !attempted) return undefined;

@@ -88,9 +88,11 @@ function VariablesDialog({ entry: { name, requiredEnv }, install, onClose }: Var
   const { t } = useI18n();
   const [env, setEnv] = useState<Record<string, string>>({});
   const [error, setError] = useState<string>();
+  const keyFor = (variable: string) => env[variable]?.trim() ?? '';
 
   async function submit() {
-    const failure = await install(name, env);
+    const typed = Object.keys(env).map((variable) => [variable, keyFor(variable)]);
+    const failure = await install(name, Object.fromEntries(typed));
     if (failure) setError(failure);
     else onClose();
   }
@@ -100,7 +102,7 @@ function VariablesDialog({ entry: { name, requiredEnv }, install, onClose }: Var
       open
       title={name}
       submitLabel={t('tools.mcpInstall')}
-      submitDisabled={requiredEnv.some((it) => it.required && !env[it.name])}
+      submitDisabled={requiredEnv.some((it) => it.required && !keyFor(it.name))}
       error={error}
       onSubmit={submit}
       onClose={onClose}
