@@ -122,7 +122,15 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
             onChange={(event) => setName(event.target.value)}
           />
         </Field>
-        {messenger && <RecipientField target={messenger} profile={profile} value={recipient} onChange={setRecipient} />}
+        {messenger && (
+          <RecipientField
+            key={messenger.id}
+            target={messenger}
+            profile={profile}
+            value={recipient}
+            onChange={setRecipient}
+          />
+        )}
       </div>
       {targetsProblem && (
         <Banner

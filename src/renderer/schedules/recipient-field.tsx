@@ -3,6 +3,7 @@ import { allowList } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Field, Select } from '../ui/index.ts';
+import { useLatest } from '../use-latest.ts';
 import { useReading } from '../use-reading.ts';
 import type { Messenger } from './delivery.ts';
 
@@ -11,22 +12,24 @@ interface RecipientFieldProps {
   profile: string;
   /** The contact's id there; empty while the one who gets them now stays. */
   value: string;
-  onChange(userId: string): void;
+  /** Hears how to read anew who gets them. */
+  onChange(userId: string, reread: () => Promise<void>): void;
 }
 
-/** To whom of a messenger's contacts results go. */
+/** To whom of a messenger's contacts results go: one for all jobs, so each field shows who is stored. */
 export function RecipientField({ target, profile, value, onChange }: RecipientFieldProps) {
   const { t } = useI18n();
-  const { id, name, home_target_set, home_env_var: home } = target;
-  const read = useCallback(() => recipientsOf(id, home, profile), [id, home, profile]);
-  const { value: { contacts, now = '' } = {}, failure } = useReading(read, { staysMeanwhile: false });
+  const { name, home_target_set } = target;
+  // `target` is another object whenever the messengers were read again, and what goes with it is read again then, too.
+  const read = useCallback(() => recipientsOf(target, profile), [target, profile]);
+  const { value: { contacts, now = '' } = {}, failure, reload } = useReading(read);
   const nobody = contacts?.length === 0;
   const chosen = value || now;
   const known = nobody ? 'schedules.noContacts' : chosen ? 'schedules.recipientKept' : 'schedules.recipientMissing';
   if (home_target_set && !chosen) return null; // the engine knows it from elsewhere
   return (
     <Field label={t('schedules.recipient')} help={t(contacts ? known : 'common.loading', { name })} error={failure}>
-      <Select value={chosen} onChange={onChange} disabled={!contacts || nobody}>
+      <Select value={chosen} onChange={(userId) => onChange(userId, reload)} disabled={!contacts || nobody}>
         {!now && <option value="">{t('schedules.chooseRecipient')}</option>}
         {contacts?.map((contact) => (
           <option key={contact.id} value={contact.id}>
@@ -45,14 +48,17 @@ interface JobRecipientProps extends Pick<RecipientFieldProps, 'target' | 'profil
 
 /** The same for a job that is there: a choice counts at once. */
 export function JobRecipient({ onChosen, fail, ...rest }: JobRecipientProps) {
+  /** Only until it is stored, or refused. */
   const [chosen, setChosen] = useState('');
-  function choose(userId: string) {
-    const before = chosen;
+  const begin = useLatest();
+  async function choose(userId: string, reread: () => Promise<void>) {
+    const isNewest = begin();
     setChosen(userId);
-    window.ostrelAPI.setEnv(rest.target.home_env_var, userId, rest.profile).then(onChosen, (failure) => {
-      setChosen(before);
-      fail(refusalOf(failure));
-    });
+    const { home_env_var: home } = rest.target;
+    await window.ostrelAPI.setEnv(home, userId, rest.profile).catch((failure) => fail(refusalOf(failure)));
+    await reread();
+    if (isNewest()) setChosen('');
+    onChosen();
   }
   return <RecipientField {...rest} value={chosen} onChange={choose} />;
 }
@@ -66,7 +72,7 @@ export async function chooseRecipient({ home_env_var: home }: Messenger, userId:
 }
 
 /** Those who were approved by their pairing code, those whom the messenger's settings let in, and who gets them `now`. */
-async function recipientsOf(platform: string, home: string, profile: string) {
+async function recipientsOf({ id: platform, home_env_var: home }: Messenger, profile: string) {
   const [reply, { platforms }, { [home]: now = '' }] = await Promise.all([
     window.ostrelAPI.listApprovedPairings(profile),
     window.ostrelAPI.getMessagingPlatforms(profile),

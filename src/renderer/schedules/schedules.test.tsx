@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { render, screen, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import type { CronJob } from '../../shared/engine/schedules.ts';
@@ -16,26 +16,48 @@ const job = {
   last_delivery_error: 'FEISHU_HOME_CHANNEL is not set.',
 } as Partial<CronJob>;
 
-test('a messenger is called as on the page that connects it, and who chose a recipient isn’t asked for one again', async () => {
+const li = { platform: 'feishu', user_id: 'li', user_name: '李明' };
+const wang = { platform: 'feishu', user_id: 'wang', user_name: '王芳' };
+
+async function open(jobs: Partial<CronJob>[], approved: object[]) {
   await setLocale('zh-CN');
   const env: Record<string, string> = {};
   stubApi({
-    listCronJobs: () => [job],
+    listCronJobs: () => jobs,
     getConnectionConfig: () => ({ mode: 'local' }),
     isGatewayStopped: () => false,
     listCronDeliveryTargets: () => [
       { id: 'feishu', name: 'Feishu', home_target_set: !!env.FEISHU_HOME_CHANNEL, home_env_var: 'FEISHU_HOME_CHANNEL' },
     ],
-    listApprovedPairings: () => ({ ok: true, approved: [{ platform: 'feishu', user_id: 'wang', user_name: '王芳' }] }),
+    listApprovedPairings: () => ({ ok: true, approved: [...approved] }),
     getMessagingPlatforms: () => ({ platforms: [] }),
     getEnv: () => ({ ...env }),
     setEnv: (key: string, value: string) => void Object.assign(env, { [key]: value }),
   });
   render(<Schedules profile="default" visible />);
+}
+
+test('a messenger is called as on the page that connects it, and who chose a recipient isn’t asked for one again', async () => {
+  await open([job], [wang]);
   await screen.findByText('结果未送达：选择接收人后，结果才会发送到“飞书”。');
   expect(screen.queryByText(/Feishu/)).toBeNull();
   await userEvent.click(screen.getByText('汇总库存'));
   await userEvent.selectOptions(await screen.findByLabelText('接收人'), await screen.findByText('王芳'));
   // Long before the page asks for the messengers again by itself.
   await expect.poll(() => screen.queryByText(/结果未送达/), { timeout: 20_000 }).toBeNull();
+});
+
+test('every open task names the one who gets its results, whoever chose them where, and contacts approved meanwhile', async () => {
+  const approved: object[] = [];
+  await open([job, { ...job, id: '2', name: '晨报' }], approved);
+  for (const name of ['汇总库存', '晨报']) await userEvent.click(await screen.findByText(name));
+  const shown = () => screen.getAllByLabelText<HTMLSelectElement>('接收人');
+  await expect.poll(() => screen.queryAllByText(/还没有可以接收结果的联系人/)).toHaveLength(2);
+  approved.push(li, wang);
+  await userEvent.click(screen.getByRole('button', { name: '刷新' }));
+  for (const [at, name] of ['李明', '王芳'].entries()) {
+    const field = shown()[at] as HTMLSelectElement;
+    await userEvent.selectOptions(field, await within(field).findByText(name));
+    await expect.poll(() => shown().map((it) => it.selectedOptions[0]?.text)).toEqual([name, name]);
+  }
 });

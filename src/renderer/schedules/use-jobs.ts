@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -62,7 +62,7 @@ export function useJobs(profile: string, visible: boolean) {
   usePolling(loadJobs, REFRESH_MS, visible);
   usePolling(loadTargets, 12 * REFRESH_MS, visible);
   // The engine has English names only; the page that connects the messengers has the user's.
-  const targets = view.targets?.map((it) => ({ ...it, name: platformName(it, t) }));
+  const targets = useMemo(() => view.targets?.map((it) => ({ ...it, name: platformName(it, t) })), [view.targets, t]);
   const reload = () => Promise.all([loadGateway(), loadJobs(), loadTargets()]);
   return { view: { ...view, targets }, loadGateway, loadJobs, loadTargets, reload };
 }

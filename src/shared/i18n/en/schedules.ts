@@ -98,7 +98,7 @@ export const schedulesEn = {
   recipient: 'Recipient',
   chooseRecipient: 'Choose a contact',
   recipientMissing: 'Nothing reaches {{name}} until you choose who gets it there.',
-  recipientKept: 'Every result for {{name}} goes to this contact.',
+  recipientKept: 'All tasks that send to {{name}} share this contact. If you change it, it changes for all of them.',
   noContacts:
     'Nobody can get results on {{name}} yet. First approve a contact on the Gateway page, under “Pairing approval”.',
   gatewayStopped: 'The gateway is stopped, so no task will run.',

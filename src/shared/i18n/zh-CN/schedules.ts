@@ -93,7 +93,7 @@ export const schedulesZh = {
   recipient: '接收人',
   chooseRecipient: '选择联系人',
   recipientMissing: '选择接收人后，结果才会发送到“{{name}}”。',
-  recipientKept: '发送到“{{name}}”的结果都由该联系人接收。',
+  recipientKept: '所有发送到“{{name}}”的任务共用这位接收人，更改后对全部任务生效。',
   noContacts: '“{{name}}”还没有可以接收结果的联系人。请先在“网关”页面的“配对审批”中批准一位。',
   gatewayStopped: '网关已停止，计划任务不会执行。',
   startGateway: '启动网关',
