@@ -1,5 +1,5 @@
 import { useI18n } from '../i18n/index.ts';
-import { Field, Input, Select, TimeInput } from '../ui/index.ts';
+import { Field, Input, Select, TimeField } from '../ui/index.ts';
 import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDAYS } from './schedule-text.ts';
 
 const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'] as const;
@@ -60,9 +60,7 @@ export function TimingFields({ timing, isFar, onChange }: TimingFieldsProps) {
           FROM_MONDAY.map((n) => [n, t(`schedules.${WEEKDAYS[n]}`)]),
         )}
       {(frequency === 'daily' || frequency === 'weekly') && (
-        <Field label={t('schedules.executionTime')} help={clock}>
-          <TimeInput key={frequency} {...bound(`${frequency}Time`)} />
-        </Field>
+        <TimeField key={frequency} label={t('schedules.executionTime')} help={clock} {...bound(`${frequency}Time`)} />
       )}
       {frequency === 'custom' && (
         <Field

@@ -35,7 +35,7 @@ export { SETTLING_MS, useSettled } from './settled.ts';
 export { SidePanel } from './side-panel.tsx';
 export { SuggestInput } from './suggest-input.tsx';
 export { type Column, Table } from './table.tsx';
-export { TimeInput } from './time-input.tsx';
+export { TimeField } from './time-field.tsx';
 export { dismissToast, Toasts, toast } from './toast.tsx';
 export { Tooltips } from './tooltips.tsx';
 export { Tree } from './tree.tsx';

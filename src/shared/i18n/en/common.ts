@@ -45,6 +45,7 @@ export const commonEn = {
   updateFailed: 'Update failed',
   errorTitle: 'Something went wrong',
   errorMessage: 'An unexpected error occurred.',
+  badTime: 'Write a time between 00:00 and 23:59, such as 09:00.',
   tryAgain: 'Try again',
   copied: 'Copied!',
   done: 'Done',

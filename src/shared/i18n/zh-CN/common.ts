@@ -45,6 +45,7 @@ export const commonZh = {
   updateFailed: '更新失败',
   errorTitle: '出现错误',
   errorMessage: '发生了意外错误。',
+  badTime: '请填写 00:00 到 23:59 之间的时间，例如 09:00。',
   tryAgain: '重试',
   copied: '已复制！',
   done: '完成',

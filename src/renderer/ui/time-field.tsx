@@ -1,8 +1,11 @@
-import { type KeyboardEvent, useState } from 'react';
-import { Input } from './field.tsx';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { useI18n } from '../i18n/index.ts';
+import { Field, Input } from './field.tsx';
 
-interface TimeInputProps {
-  /** "09:00". */
+interface TimeFieldProps {
+  label: ReactNode;
+  help?: ReactNode;
+  /** "09:00"; empty while there is no time. */
   value: string;
   /** Hears an empty text while what is being typed is no time. */
   onChange(value: string): void;
@@ -16,15 +19,20 @@ function readTime(typed: string): string {
   return hour && Number(hour) < 24 && Number(minute) < 60 ? `${two(hour)}:${two(minute)}` : '';
 }
 
-/** A time of day with 24 hours. The browser's own field follows the system's language instead of the window's. */
-export function TimeInput({ value, onChange }: TimeInputProps) {
+/**
+ * A time of day with 24 hours. The browser's own field follows the system's language instead of the window's.
+ * What is no time stays as it was typed: put right by a guess, it would start things at an hour that nobody chose.
+ */
+export function TimeField({ label, help, value, onChange }: TimeFieldProps) {
+  const { t } = useI18n();
   const [text, setText] = useState(value);
-  const [last, setLast] = useState(value);
+  /** Said only once the field is left: half a time is none yet. */
+  const [wrong, setWrong] = useState(!value);
 
   function change(typed: string) {
     const time = readTime(typed);
     setText(typed);
-    if (time) setLast(time);
+    if (time) setWrong(false);
     onChange(time);
   }
 
@@ -42,15 +50,19 @@ export function TimeInput({ value, onChange }: TimeInputProps) {
   }
 
   return (
-    <Input
-      className="num"
-      inputMode="numeric"
-      autoComplete="off"
-      maxLength={5}
-      value={text}
-      onChange={(event) => change(event.target.value)}
-      onBlur={() => change(last)}
-      onKeyDown={onKeyDown}
-    />
+    <Field label={label} help={help} error={wrong && t('common.badTime')}>
+      <Input
+        className="num"
+        inputMode="numeric"
+        autoComplete="off"
+        value={text}
+        onChange={(event) => change(event.target.value)}
+        onBlur={() => {
+          setText(value || text);
+          setWrong(!value);
+        }}
+        onKeyDown={onKeyDown}
+      />
+    </Field>
   );
 }
