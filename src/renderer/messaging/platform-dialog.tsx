@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { MessagingPlatform, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
+import { type MessagingPlatform, type MessagingPlatformUpdate, settingText } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, Disclosure, FormDialog } from '../ui/index.ts';
 import { ToolsetField } from './toolset-field.tsx';
@@ -22,7 +22,9 @@ export function PlatformDialog({ platform, profile, save, onClose }: PlatformDia
   const [tested, setTested] = useState<{ ok: boolean; text: string }>();
   const name = platformName(platform, t);
 
-  const env = Object.entries(drafts).flatMap(([key, value]) => (value === undefined ? [] : [[key, value.trim()]]));
+  const env = Object.entries(drafts).flatMap(([key, value]) =>
+    value === undefined ? [] : [[key, settingText(key, value)]],
+  );
   const toolsets = platform.toolsets.flatMap(({ key, enabled }) => (tools[key] === !enabled ? [[key, !enabled]] : []));
   const unsaved = env.length + toolsets.length > 0;
 

@@ -50,6 +50,13 @@ export function platformStatus(platform: MessagingPlatform): PlatformStatus {
   return platform.gateway_running ? 'ready' : 'configured';
 }
 
+/** What people write into a list, also with Chinese signs and blanks between. The engine splits only at plain commas. */
+const listed = (text: string) => text.split(/[,，、;；]/).flatMap((item) => item.trim() || []);
+
+/** A setting's value as the engine reads it. */
+export const settingText = (key: string, typed: string) =>
+  /_ALLOWED_(USERS|CHANNELS)$/.test(key) ? listed(typed).join(',') : typed.trim();
+
 /**
  * The setting that says who may write to a messenger, and their ids there, of which "*" is everybody: as it is, or as
  * `env` changes it. Some messengers have none.
@@ -57,7 +64,7 @@ export function platformStatus(platform: MessagingPlatform): PlatformStatus {
 export function allowList({ env_vars }: MessagingPlatform, env: Record<string, string> = {}) {
   const variable = env_vars.find(({ key }) => key.endsWith('_ALLOWED_USERS'));
   const list = variable && (env[variable.key] ?? variable.value ?? '');
-  return { variable, userIds: list?.split(',').flatMap((id) => id.trim() || []) ?? [] };
+  return { variable, userIds: listed(list ?? '') };
 }
 
 export interface WeixinQrEvent {
