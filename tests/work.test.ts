@@ -62,7 +62,7 @@ async function ostrel(...words: string[]): Promise<string> {
   return stdout.trim();
 }
 
-test('jobs: made in the page, changed from outside, failed, skipped, and run while the application is closed', async () => {
+test('jobs: made in the page, changed from outside, failed, begun elsewhere, and run while the application is closed', async () => {
   await press('Schedules');
   await press('New task');
   await dialog().getByLabel('What to do').fill('--count-the-stock');
@@ -94,10 +94,11 @@ test('jobs: made in the page, changed from outside, failed, skipped, and run whi
   await expect.poll(execution, SOON).toMatchObject({ status: 'running' });
   const row = shown('.job').filter({ hasText: 'Endless' });
   await row.getByText('Endless').click();
-  await press('Run now', row);
-  await sees('skipped and did not run', row);
+  await sees(/^Running$/, row); // though nobody began it here
+  await row.locator('button[aria-busy=true]', { hasText: 'Run now' }).waitFor();
   process.kill((await execution()).pid);
   await first;
+  await row.getByText(/^Running$/).waitFor({ state: 'detached' });
 
   await app.page.evaluate(() => ostrelAPI.stopGateway());
   await press('Start gateway');

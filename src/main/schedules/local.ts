@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { whenFree } from '../../platform/files/index.ts';
 import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
 import { type Dashboards, profileCommandEnv } from '../dashboard/index.ts';
 import { loadCommandSecrets, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { pidIsAlive } from '../processes/index.ts';
 import { profileHome } from '../profile-paths/index.ts';
 import { commandRoad } from './command-road.ts';
 import { jobsIn } from './records.ts';
@@ -30,9 +32,17 @@ export function localRoad(profile = 'default'): CronRoad {
   };
 }
 
+/** A run whose process was killed, or that the computer's end cut off, is called "running" until the next one. */
+function isCutOff({ latest_execution }: CronJob): boolean {
+  const { status, pid, born } = latest_execution ?? {};
+  if (status !== 'running' || typeof pid !== 'number') return false;
+  return !pidIsAlive(pid) || (typeof born === 'number' && born < Date.now() / 1000 - uptime() - 60);
+}
+
 async function readJobStore(file: string): Promise<CronJob[]> {
   try {
-    return jobsIn(JSON.parse(await whenFree(() => readFile(file, 'utf8'))));
+    const jobs = jobsIn(JSON.parse(await whenFree(() => readFile(file, 'utf8'))));
+    return jobs.map((job) => (isCutOff(job) ? { ...job, latest_execution: null } : job));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     console.error('[CRON] Failed to read jobs file:', error);

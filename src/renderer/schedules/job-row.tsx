@@ -83,6 +83,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
   }
 
   const paused = job.state === 'paused';
+  const runs = running || job.latest_execution?.status === 'running'; // the gateway or a command may have begun it
   const isRemote = view.mode === 'remote';
   const result = textOf(job.latest_execution?.session_id);
   const summary = (
@@ -90,7 +91,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
       <span className="fill">
         <bdi className={job.state === 'active' ? undefined : 'soft'}>{job.name}</bdi>{' '}
         {job.state !== 'active' && <Badge>{t(`schedules.${job.state}`)}</Badge>}{' '}
-        {running && <Badge tone="accent">{t('schedules.running')}</Badge>}
+        {runs && <Badge tone="accent">{t('schedules.running')}</Badge>}
         <span className="note soft">
           {describeSchedule(job.schedule, t) ?? <span className="code">{job.schedule}</span>}
           {' · '}
@@ -128,7 +129,14 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
       ))}
       {notice && <Banner tone={notice.tone}>{notice.text}</Banner>}
       <div className="ends">
-        <Button size="small" icon="play" busy={running} disabled={isRemote} onClick={runNow}>
+        {/* What another machine says of a run outlives its process, and would hold up the next one. */}
+        <Button
+          size="small"
+          icon="play"
+          busy={running || (runs && view.mode === 'local')}
+          disabled={isRemote}
+          onClick={runNow}
+        >
           {t('schedules.triggerNow')}
         </Button>
         {job.state !== 'completed' && (
