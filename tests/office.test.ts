@@ -96,6 +96,12 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   const { page, quit } = await user.start(env);
   await openOffice(page);
   await officeShows(page);
+  process.kill(-Number(readFileSync(join(user.home, 'kavrin-dev.pid'), 'utf8')));
+  await page.getByText('点击“启动”').waitFor();
+  await page.getByLabel('端口').fill(String(ports.reverse()[0]));
+  await page.getByLabel('WebSocket').fill(`ws://127.0.0.1:${ports[1]}`); // the adapter still has the other port
+  await page.getByRole('button', { name: '启动' }).click();
+  await officeShows(page);
   await page.getByRole('button', { name: '停止' }).click();
   await page.getByLabel('端口').waitFor();
   for (const port of ports) await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow();

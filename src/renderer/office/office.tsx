@@ -38,8 +38,13 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
   usePolling(refresh, POLL_MS, visible);
   const addresses = useOfficeAddresses(status, refresh);
 
+  /** One of its two programs may have ended, or never come up: then it can be stopped, and started as well. */
+  const runsPartly = status?.devServerRunning || status?.adapterRunning;
+  const runsHere = status?.devServerRunning && status.adapterRunning;
+
   async function start() {
     if (!(await addresses.save())) return ''; // the fields say why
+    if (runsPartly && !(await api.kavrinStopAll())) return t('office.stopFailed'); // it may listen at an old address
     const failed = await failureOf(api.kavrinStartAll(profile));
     return failed ? `${t('office.startFailed')}: ${describeFailure(failed, t)}` : '';
   }
@@ -58,9 +63,10 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
   const address = `${status?.remoteUrl ?? `http://127.0.0.1:${status?.port}`}/office`;
   const installed = status?.installed && !settingUp;
   const shown = status?.running && !doing;
-  const action = doing ?? (status?.devServerRunning || status?.adapterRunning ? 'stop' : 'start');
-  const onlyRemote = status?.remoteUrl && action === 'start' && !doing;
-  const taken = installed && status.portInUse && !status.remoteUrl;
+  const offered = (['stop', 'start'] as const).filter((it) =>
+    doing ? it === doing : it === 'stop' ? runsPartly : !status?.running,
+  );
+  const taken = installed && status.portInUse && !status.remoteUrl && !runsPartly;
   const complaint = status?.error && describeFailure(status.error, t);
   const trouble = unread || failure || (taken ? t('office.portInUseWarning', { port: status.port }) : complaint);
 
@@ -78,8 +84,9 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
                 {t('office.openInBrowser')}
               </Button>
             )}
-            {!onlyRemote && (
+            {offered.map((action) => (
               <Button
+                key={action === offered.at(-1) ? 'main' : 'other'} // one that becomes the other keeps the focus
                 kind={action === 'start' ? 'primary' : undefined}
                 busy={!!doing}
                 disabled={action === 'start' && !doing && taken && !addresses.hasOtherPort}
@@ -87,7 +94,7 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
               >
                 {t(action === 'start' ? 'common.start' : 'common.stop')}
               </Button>
-            )}
+            ))}
           </>
         )
       }
@@ -111,13 +118,13 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
               sandbox="allow-scripts allow-same-origin allow-forms allow-pointer-lock"
             />
           )}
-          {!shown && (
+          {!shown && doing !== 'stop' && (
             <Empty
               icon="building"
               title={t(doing === 'start' ? 'office.startingKavrinService' : 'office.clickToStart')}
             />
           )}
-          {action === 'start' && !doing && <OfficeAddresses addresses={addresses} />}
+          {!runsHere && !doing && <OfficeAddresses addresses={addresses} />}
           <Disclosure summary={t('office.processLogs')}>
             <pre className="office-log" dir="auto">
               {log || t('office.noLogs')}
