@@ -100,7 +100,7 @@ export function TaskDetail(props: TaskDetailProps) {
           </Button>
         ))}
       </div>
-      {part(t('kanban.detailBody'), task.body)}
+      {part(t('kanban.detailBody'), written('body', task.body))}
       {part(t('kanban.detailSummary'), written('summary', detail?.latest_summary))}
       {part(t('kanban.detailResult'), written('result', task.result))}
       {actions && (
