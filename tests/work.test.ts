@@ -153,8 +153,12 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   await app.page.keyboard.press('Escape');
 
   process.kill(stuck.worker.pid, 'SIGKILL');
-  await inMenuOf('!stuck', 'Reclaim');
+  await press('!stuck');
+  await press('Reclaim', shown('.board-detail'));
   await sees('!stuck', column('Ready'));
+  await shown('.board-detail').getByRole('button', { name: 'Reclaim' }).waitFor({ state: 'detached' });
+  await app.page.keyboard.press('Escape'); // the button has taken the focus with it
+  await shown('.board-detail').waitFor({ state: 'detached' });
   await column('Scheduled').scrollIntoViewIfNeeded();
   await card('!stuck').and(shown('[draggable=true]')).hover();
   await app.page.mouse.down();

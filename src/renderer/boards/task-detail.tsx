@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
 import { AgentMarkdown } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
+import { onWindowEvent } from '../window-events.ts';
 import { withoutSent } from '../without-sent.ts';
 import { AssigneeField } from './assignee-field.tsx';
 import type { BoardState } from './board-state.ts';
@@ -42,6 +43,14 @@ export function TaskDetail(props: TaskDetailProps) {
     cardOf(task.id)?.focus();
   }
 
+  // Heard on the whole board: the focus leaves the panel with a button that has done its work. A menu closes first.
+  const onKeyDown = useEffectEvent(({ key, isComposing, defaultPrevented, target }: KeyboardEvent) => {
+    const isMeant = key === 'Escape' && !isComposing && !defaultPrevented;
+    const isHere = target instanceof Element && target.matches('body, .board-page *');
+    if (isMeant && isHere && panel.current?.checkVisibility()) close();
+  });
+  useEffect(() => onWindowEvent('keydown', (event) => onKeyDown(event)), []);
+
   async function sendComment() {
     if (!comment.trim()) return;
     const { success } = await board.act(
@@ -78,7 +87,6 @@ export function TaskDetail(props: TaskDetailProps) {
       tabIndex={-1}
       className="board-detail"
       aria-label={task.title || t('kanban.detailFallbackTitle')}
-      onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && close()}
     >
       <header className="ends">
         <h2 className="fill">
