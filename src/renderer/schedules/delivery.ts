@@ -1,5 +1,7 @@
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronDeliveryTarget } from '../../shared/engine/schedules.ts';
+import { getMessagingPlatformDefinition, isMessenger } from '../../shared/messaging/catalog.ts';
+import { platformName, type Translate } from '../messaging/index.ts';
 
 /** Where a new job's results go, given what was chosen so far. Empty when the user has to choose, or can't. */
 export function deliveryChoice(chosen: string, targets: readonly CronDeliveryTarget[], mode?: ConnectionMode): string {
@@ -10,7 +12,9 @@ export function deliveryChoice(chosen: string, targets: readonly CronDeliveryTar
 }
 
 interface Targets {
+  /** Only the messengers that are set up and switched on. */
   targets?: readonly CronDeliveryTarget[];
+  targetsLoadFailed?: boolean;
   mode?: ConnectionMode;
 }
 
@@ -20,6 +24,12 @@ export type Messenger = CronDeliveryTarget & { home_env_var: string };
 export function messengersOf(ids: readonly string[], { targets = [], mode }: Targets): Messenger[] {
   const isMessenger = (it: CronDeliveryTarget): it is Messenger => it.home_env_var !== null && ids.includes(it.id);
   return mode === 'local' ? targets.filter(isMessenger) : [];
+}
+
+/** The first of `ids` that is a messenger from which results don't go out now. */
+export function messengerOff(ids: readonly string[], { targets, targetsLoadFailed }: Targets): string | undefined {
+  if (!targets || targetsLoadFailed) return undefined;
+  return ids.find((id) => isMessenger(id) && getMessagingPlatformDefinition(id) && !targets.some((it) => it.id === id));
 }
 
 /**
@@ -38,7 +48,8 @@ export function deliveryFailure(
 }
 
 /** The engine calls its own machine "local", wherever that is. */
-export function targetName(id: string, { targets = [], mode = 'local' }: Targets, t: (key: string) => string): string {
-  if (id !== 'local') return targets.find((it) => it.id === id)?.name ?? id;
+export function targetName(id: string, { targets = [], mode = 'local' }: Targets, t: Translate): string {
+  const known = targets.find((it) => it.id === id) ?? getMessagingPlatformDefinition(id);
+  if (id !== 'local') return platformName(known ?? { id, name: id }, t);
   return t(mode === 'local' ? 'schedules.localDeliveryTarget' : 'schedules.farDeliveryTarget');
 }

@@ -9,7 +9,7 @@ import { refusalOf } from '../refusal.ts';
 import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
 import { raise } from '../window-events.ts';
 import { currentRoute } from './current-route.ts';
-import { deliveryFailure, messengersOf, targetName } from './delivery.ts';
+import { deliveryFailure, messengerOff, messengersOf, targetName } from './delivery.ts';
 import { ModelDialog } from './model-dialog.tsx';
 import { JobRecipient } from './recipient-field.tsx';
 import { describeSchedule, isOtherClock } from './schedule-text.ts';
@@ -191,6 +191,10 @@ function LastRunNote({ job, view }: Pick<JobRowProps, 'job' | 'view'>) {
         {t('schedules.lastRunFailed', { reason: job.last_error ?? job.last_status ?? '' })}
       </span>
     );
+  }
+  const off = messengerOff(job.deliver, view);
+  if (off) {
+    return <span className="note warn">{t('schedules.messengerOff', { name: targetName(off, view, t) })}</span>;
   }
   const reason = job.last_delivery_error && deliveryFailure(job.last_delivery_error, job.deliver, view, t);
   return reason ? <span className="note bad">{t('schedules.deliveryFailed', { reason })}</span> : null;

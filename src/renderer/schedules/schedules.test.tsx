@@ -47,6 +47,13 @@ test('a messenger is called as on the page that connects it, and who chose a rec
   await expect.poll(() => screen.queryByText(/结果未送达/), { timeout: 20_000 }).toBeNull();
 });
 
+test('a task for a messenger that is switched off says so, without the engine’s names', async () => {
+  await open([{ ...job, deliver: ['dingtalk'], last_delivery_error: 'DINGTALK_HOME_CHANNEL is not set.' }], []);
+  await screen.findByText('“钉钉”未启用，结果不会发送到那里。请在“网关”页面中启用。');
+  expect(screen.getByText(/^每天 09:00/).textContent).toBe('每天 09:00 · 钉钉');
+  expect(screen.queryByText(/dingtalk/i)).toBeNull();
+});
+
 test('every open task names the one who gets its results, whoever chose them where, and contacts approved meanwhile', async () => {
   const approved: object[] = [];
   await open([job, { ...job, id: '2', name: '晨报' }], approved);

@@ -101,6 +101,7 @@ export const schedulesEn = {
   recipientKept: 'All tasks that send to {{name}} share this contact. If you change it, it changes for all of them.',
   noContacts:
     'Nobody can get results on {{name}} yet. First approve a contact on the Gateway page, under “Pairing approval”.',
+  messengerOff: '{{name}} is switched off or not set up, so no result gets there. The Gateway page changes that.',
   gatewayStopped: 'The gateway is stopped, so no task will run.',
   startGateway: 'Start gateway',
   running: 'Running',

@@ -95,6 +95,7 @@ export const schedulesZh = {
   recipientMissing: '选择接收人后，结果才会发送到“{{name}}”。',
   recipientKept: '所有发送到“{{name}}”的任务共用这位接收人，更改后对全部任务生效。',
   noContacts: '“{{name}}”还没有可以接收结果的联系人。请先在“网关”页面的“配对审批”中批准一位。',
+  messengerOff: '“{{name}}”未启用，结果不会发送到那里。请在“网关”页面中启用。',
   gatewayStopped: '网关已停止，计划任务不会执行。',
   startGateway: '启动网关',
   running: '执行中',
