@@ -112,7 +112,7 @@ export const schedulesEn = {
     succeeded: 'The task has run.',
     failed: 'Scheduled task execution failed (Ran now: failed).',
     queued: 'Scheduled task was queued for the next scheduler tick; it did not run immediately.',
-    skipped: 'Scheduled task was skipped and did not run. Its last run may still be under way.',
+    skipped: 'Scheduled task was skipped and did not run.',
     unconfirmed: 'Scheduled task did not return a confirmed success result.',
   },
 };

@@ -106,7 +106,7 @@ export const schedulesZh = {
     succeeded: '任务已执行。',
     failed: '任务执行失败。',
     queued: '任务已排队，将在下一轮调度时执行。',
-    skipped: '任务被跳过，没有执行。上一次执行可能还没有结束。',
+    skipped: '任务被跳过，没有执行。',
     unconfirmed: '引擎没有确认任务执行成功。',
   },
 };
