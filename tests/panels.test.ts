@@ -157,6 +157,12 @@ test('a chat works in its folder, also after a restart, and says when the folder
   await page.locator('.file-viewer span[style]', { hasText: 'const' }).waitFor();
   await button('打开').waitFor();
   await page.keyboard.press('Escape');
+
+  // The smallest window at 150 %: the sidebar keeps its foot.
+  await page.setViewportSize({ width: 600, height: 400 });
+  await expect.poll(async () => (await button(/^管理/).boundingBox())?.y).toBeGreaterThan(340);
+  await page.setViewportSize({ width: 1400, height: 800 });
+
   await page.getByRole('treeitem', { name: 'many' }).click();
   await sees('file-0000');
   expect(await page.getByRole('treeitem').count()).toBeLessThan(300);
@@ -188,7 +194,7 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
     await expect.poll(() => painted).toBe(path === '/framed' ? '/list' : path);
   };
   const click = (top: number, clickCount = 1) =>
-    page.locator('.screen textarea').click({ position: { x: 20, y: top + 10 }, clickCount });
+    page.locator('.live-page textarea').click({ position: { x: 20, y: top + 10 }, clickCount });
   const link = (detail: string) =>
     page.evaluate(
       `document.dispatchEvent(new CustomEvent('web-preview:navigate', { detail: '${detail}', cancelable: true }))`,
@@ -198,6 +204,8 @@ test('a page that forbids framing is shown and used; a greedy one gets nothing; 
   expect(await link(`${origin}/`)).toBe(false);
   await isAt('/');
   expect(await page.locator('.web-preview').count()).toBe(1);
+  const { width } = (await page.locator('.web-preview canvas').boundingBox()) ?? {};
+  expect(width).toBe((await page.locator('.stage-of-page').boundingBox())?.width);
   await click(0);
   await isAt('/two');
   await expect.poll(() => asked).toContain('/worked');

@@ -16,7 +16,7 @@ export function PageQuestion({
   const card = useRef<HTMLDivElement>(null);
   // It takes the focus only from its own page: the user may be writing in the chat.
   useEffect(() => {
-    if (document.activeElement?.closest('.screen'))
+    if (document.activeElement?.closest('.live-page'))
       card.current?.querySelector<HTMLElement>('input, [type="submit"]')?.focus();
   }, []);
   const title = t(dialog.kind === 'alert' ? 'panels.web.pageSays' : 'panels.web.pageAsks');

@@ -76,7 +76,7 @@ export function PreviewScreen({ preview, inSight, onLeave }: ScreenProps) {
   }
 
   return (
-    <div className="screen">
+    <div className="live-page">
       <canvas ref={canvas} />
       <textarea
         aria-label={t('panels.web.page')}

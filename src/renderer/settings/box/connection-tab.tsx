@@ -139,7 +139,7 @@ function DisconnectQuestion({ box, contextId, serial, onClose }: DisconnectQuest
     return reply?.status;
   });
   return (
-    <section ref={question} className="stack question" aria-label={say('disconnectTitle')}>
+    <section ref={question} className="stack parting" aria-label={say('disconnectTitle')}>
       <p>{say('disconnectHint')}</p>
       {refusal && <Banner tone="bad">{say(refusal)}</Banner>}
       <div className="ends">

@@ -127,7 +127,7 @@ function ProfileLine({ profile, large }: { profile: ProfileSummary; large?: bool
   const { name, color, avatar, isDefault, model, skillCount, gatewayRunning } = profile;
   return (
     <div className="profile" data-tip={large ? t('agents.editAppearanceFor', { name }) : undefined}>
-      <span className="picture">
+      <span className="portrait">
         <ProfileAvatar name={name} color={color} avatar={avatar} size={large ? 32 : 20} />
       </span>
       <div className="fill">
