@@ -158,9 +158,10 @@ test('a chat works in its folder, also after a restart, and says when the folder
   await button('打开').waitFor();
   await page.keyboard.press('Escape');
 
-  // The smallest window at 150 %: the sidebar keeps its foot.
+  // The smallest window at 150 %: a card beside the panel keeps its words whole, and the sidebar its foot.
   await page.setViewportSize({ width: 600, height: 400 });
   await expect.poll(async () => (await button(/^管理/).boundingBox())?.y).toBeGreaterThan(340);
+  expect((await page.locator('.steps:visible').boundingBox())?.height).toBeLessThan(300);
   await page.setViewportSize({ width: 1400, height: 800 });
 
   await page.getByRole('treeitem', { name: 'many' }).click();

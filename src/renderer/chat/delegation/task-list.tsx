@@ -31,9 +31,11 @@ export function TaskList({ title, toggleLabel, counted, open, onOpenChange, ...l
         onClick={() => onOpenChange(!open)}
       >
         <Icon name="fork" />
-        <span className="title">{title}</span>
-        <span className="fill cut soft" role="status">
-          {counts.join(' · ')}
+        <span className="named">
+          <span className="title">{title}</span>
+          <span className="cut soft" role="status">
+            {counts.join(' · ')}
+          </span>
         </span>
         <Icon name="next" className="turn" />
       </button>
@@ -72,22 +74,24 @@ function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenRes
         return (
           <li key={id} data-status={status}>
             <StatusMark status={status} />
-            {history.length > 1 ? (
-              <button
-                type="button"
-                className="task-name"
-                aria-expanded={expanded === id}
-                onClick={() => setExpanded(expanded === id ? undefined : id)}
-              >
-                {name}
-                <Icon name="next" size={14} className="turn" />
-              </button>
-            ) : (
-              <span className="task-name">{name}</span>
-            )}
-            <span className="soft num">
-              {[t(`chat.delegation.${status}`), timeOf(task)].filter(Boolean).join(' · ')}
-            </span>
+            <div className="named">
+              {history.length > 1 ? (
+                <button
+                  type="button"
+                  className="task-name"
+                  aria-expanded={expanded === id}
+                  onClick={() => setExpanded(expanded === id ? undefined : id)}
+                >
+                  {name}
+                  <Icon name="next" size={14} className="turn" />
+                </button>
+              ) : (
+                <span className="task-name">{name}</span>
+              )}
+              <span className="note soft num">
+                {[t(`chat.delegation.${status}`), timeOf(task)].filter(Boolean).join(' · ')}
+              </span>
+            </div>
             {expanded === id && <p className="faint">{history.slice(0, -1).join('\n')}</p>}
             {detail && <p className="soft">{detail}</p>}
             {isOver && !task.liveEvent && resultMessageId && onOpenResult && (

@@ -40,17 +40,19 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
     <section className="steps">
       <button type="button" className="row" aria-expanded={open} aria-controls={listId} onClick={() => setOpen(!open)}>
         {running[0] ? <Spinner /> : <Icon name={first.icon} />}
-        <span className="fill cut">{running[0] ? runningLabel(running[0], t) : groupSummary(observed, t)}</span>
-        {views.some(({ step }) => step.call.injectionFindings) && <Suspicion />}
-        {unknown.length > 0 && (
-          <span className="note faint">
-            {isCalm ? t('chat.execution.state.unknown') : t('chat.execution.unknownCount', { count: unknown.length })}
-          </span>
-        )}
-        {isCalm && denied && <span className="note soft">{t('chat.execution.state.denied')}</span>}
-        {isCalm && !denied && unknown.length === 0 && (
-          <span className="hide">{t('chat.execution.state.returned')}</span>
-        )}
+        <span className="named">
+          <span className="cut">{running[0] ? runningLabel(running[0], t) : groupSummary(observed, t)}</span>
+          {views.some(({ step }) => step.call.injectionFindings) && <Suspicion />}
+          {unknown.length > 0 && (
+            <span className="note faint">
+              {isCalm ? t('chat.execution.state.unknown') : t('chat.execution.unknownCount', { count: unknown.length })}
+            </span>
+          )}
+          {isCalm && denied && <span className="note soft">{t('chat.execution.state.denied')}</span>}
+          {isCalm && !denied && unknown.length === 0 && (
+            <span className="hide">{t('chat.execution.state.returned')}</span>
+          )}
+        </span>
         <Icon name="next" className="turn" />
       </button>
       {running[1] && (

@@ -40,17 +40,19 @@ export const ToolActivityItem = memo(function ToolActivityItem({
         ) : (
           <Icon name={state === 'failed' ? 'failed' : view.icon} className={classes(state === 'failed' && 'bad')} />
         )}
-        <span className="fill cut">
-          {state === 'running' ? runningLabel({ ...view, object: '' }, t) : view.action}{' '}
-          {object && <span className="code soft">{object}</span>}
-        </span>
-        {call.injectionFindings && <Suspicion />}
-        {state !== 'running' && <span className={STATE_LOOK[state]}>{t(`chat.execution.state.${state}`)}</span>}
-        {Number.isFinite(seconds) && seconds >= 0 && (
-          <span className="note faint num" data-tip={t('chat.execution.duration', { seconds: seconds.toFixed(1) })}>
-            {t('chat.delegation.elapsedUnit', { count: formatsOf(locale).tenths.format(seconds) })}
+        <span className="named">
+          <span className="cut">
+            {state === 'running' ? runningLabel({ ...view, object: '' }, t) : view.action}{' '}
+            {object && <span className="code soft">{object}</span>}
           </span>
-        )}
+          {call.injectionFindings && <Suspicion />}
+          {state !== 'running' && <span className={STATE_LOOK[state]}>{t(`chat.execution.state.${state}`)}</span>}
+          {Number.isFinite(seconds) && seconds >= 0 && (
+            <span className="note faint num" data-tip={t('chat.execution.duration', { seconds: seconds.toFixed(1) })}>
+              {t('chat.delegation.elapsedUnit', { count: formatsOf(locale).tenths.format(seconds) })}
+            </span>
+          )}
+        </span>
         <Icon name="next" className="turn" />
       </button>
       {view.reason && <p className="more note">{view.reason}</p>}
