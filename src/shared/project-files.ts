@@ -1,4 +1,5 @@
 import { MIME_BY_EXT } from './media.ts';
+import { decodeReadable } from './text-encoding.ts';
 
 export interface DirectoryEntry {
   name: string;
@@ -17,8 +18,7 @@ export const TEXT_LIMIT = 102_400;
 /** The text of at most `maxBytes`, from a file's first bytes: one more than that, where it has them. */
 export function textBeginning(bytes: Uint8Array, maxBytes: number): { content: string; truncated: boolean } {
   const truncated = bytes.length > maxBytes;
-  // The cut may go through a character; a decoder that waits for the rest leaves its half out.
-  return { content: new TextDecoder().decode(bytes.subarray(0, maxBytes), { stream: truncated }), truncated };
+  return { content: decodeReadable(bytes.subarray(0, maxBytes), truncated), truncated };
 }
 
 const IMAGE_TYPES: typeof MIME_BY_EXT = { ...MIME_BY_EXT, '.ico': 'image/x-icon' };

@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { crc32 } from 'node:zlib';
 import type { Entry as ZipEntry, ZipFile } from 'yauzl';
+import { decodeChinese } from '../../shared/text-encoding.ts';
 import { ArchiveError, asArchiveFailure } from './archive-error.ts';
 import { createWriter, type Entry, type ExtractOptions, MOST_FILES } from './writer.ts';
 
@@ -36,15 +37,8 @@ export async function extractZip(archive: string, out: string, options: ExtractO
   }
 }
 
-/**
- * A Chinese Windows packs names in its own code page, and doesn't say so. The bytes of its common characters are, in
- * the format's default code page, pieces of boxes that nobody puts into a name.
- */
-function chineseName({ fileNameRaw: raw, extraFields }: ZipEntry): string | undefined {
-  if (extraFields.some(({ id }) => id === UNICODE_NAME_FIELD)) return undefined;
-  const name = /[\xb0-\xf7][\xa1-\xfe]/.test(raw.toString('latin1')) && new TextDecoder('gb18030').decode(raw);
-  return name && !name.includes('\uFFFD') ? name : undefined;
-}
+const chineseName = ({ fileNameRaw: raw, extraFields }: ZipEntry): string | undefined =>
+  extraFields.some(({ id }) => id === UNICODE_NAME_FIELD) ? undefined : decodeChinese(raw);
 
 const modeOf = ({ externalFileAttributes }: ZipEntry): number => externalFileAttributes >>> 16;
 

@@ -1,3 +1,5 @@
+import { decodeUnicode } from '../../../shared/text-encoding.ts';
+
 const TEXT_MIME = /^(?:text\/|application\/(?:json|xml|javascript|x-sh|x-yaml|yaml|toml|sql)$|.*\+(?:json|xml)$)/i;
 
 /** Systems know no type for most of these, and take ".ts" for a film. */
@@ -13,12 +15,6 @@ export function isTextFile(mime: string, name: string): boolean {
 
 /** Nothing for bytes that would arrive garbled: a film called ".ts", a table in a code page of its own. */
 export function decodeText(bytes: Uint8Array): string | undefined {
-  const mark = (bytes[0] ?? 0) * 256 + (bytes[1] ?? 0);
-  const encoding = mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'utf-8';
-  try {
-    const text = new TextDecoder(encoding, { fatal: true }).decode(bytes);
-    return text.includes('\0') ? undefined : text;
-  } catch {
-    return undefined; // Not in that encoding.
-  }
+  const text = decodeUnicode(bytes);
+  return text?.includes('\0') ? undefined : text;
 }

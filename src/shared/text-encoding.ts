@@ -1,0 +1,33 @@
+/** With `more`, the bytes may end in the middle of a character, which is left out. */
+function decode(encoding: string, bytes: Uint8Array, more: boolean): string | undefined {
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: more });
+  } catch {
+    return undefined; // Not in that encoding.
+  }
+}
+
+/** UTF-8, or UTF-16 that says so; nothing for bytes in any other encoding. */
+export function decodeUnicode(bytes: Uint8Array, more = false): string | undefined {
+  const mark = (bytes[0] ?? 0) * 256 + (bytes[1] ?? 0);
+  return decode(mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'utf-8', bytes, more);
+}
+
+/**
+ * A Chinese Windows writes in its own code page, and doesn't say so. The bytes of its common characters are elsewhere
+ * pieces of boxes, or two accented letters side by side. Nothing for bytes that aren't in it.
+ */
+export function decodeChinese(bytes: Uint8Array, more = false): string | undefined {
+  const isLikely = /[\xb0-\xf7][\xa1-\xfe]/.test(new TextDecoder('latin1').decode(bytes));
+  return isLikely ? decode('gb18030', bytes, more) : undefined;
+}
+
+/** For reading only: what is in no known encoding has signs for what is missing. */
+export function decodeReadable(bytes: Uint8Array, more = false): string {
+  const text = decodeUnicode(bytes, more);
+  if (text !== undefined) return text;
+  const damaged = new TextDecoder().decode(bytes, { stream: more });
+  // A few bad bytes in UTF-8 don't make it another encoding, though they might pass for one.
+  const isMostlyLost = damaged.replace(/[^\uFFFD]/g, '').length > damaged.replace(/[\0-\x7F\uFFFD]/g, '').length;
+  return (isMostlyLost && decodeChinese(bytes, more)) || damaged;
+}
