@@ -1,10 +1,11 @@
 /**
  * Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, that
- * every export has a use, that programs get the proxy, and that every channel is served.
+ * every export has a use, that programs get the proxy, that every channel is served, and that class names don't clash.
  */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { requestChannels } from '../src/bridge/index.ts';
+import { classClashes } from './imports/class-names.ts';
 import { readModule } from './imports/module-text.ts';
 import { programFault } from './imports/programs.ts';
 import { type Import, importCircles, importFault, isForTests } from './imports/rules.ts';
@@ -55,6 +56,10 @@ const faults = [
     Object.keys(requestChannels),
     sources.filter(([file]) => file.startsWith('main/') && !isForTests(`src/${file}`)).map(([, text]) => text),
   ).map((channel) => `src/bridge names the channel ${channel}, and nothing in src/main serves it`),
+  ...classClashes(
+    read('renderer/**/*.css'),
+    sources.filter(([file]) => file.endsWith('.tsx') && !isForTests(`src/${file}`)),
+  ),
 ];
 for (const fault of faults) console.error(fault);
 if (faults.length > 0) process.exitCode = 1;

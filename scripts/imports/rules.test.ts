@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { classClashes } from './class-names.ts';
 import { programFault } from './programs.ts';
 import { importCircles, importFault } from './rules.ts';
 
@@ -41,4 +42,16 @@ test('a circle is found, unless only a later import closes it', () => {
   ];
   expect(importCircles(ring(true))).toEqual([['a', 'b', 'a']]);
   expect(importCircles(ring(false))).toEqual([]);
+});
+
+test('a class with a rule of its own belongs to one place of the interface', () => {
+  const sheet =
+    '/* .nav { */ .steps, .folded { .nav { gap: 0; } } @media print { .page { gap: 0; } } .nav.wide { gap: 0; }';
+  const component = "<nav className={classes('nav', shut && 'folded')}><p className=\"page wide\" /></nav>";
+  const namesIn = (place: string) =>
+    classClashes([['renderer/chat/a.css', sheet]], [[`renderer/${place}/b.tsx`, component]]).map(
+      (fault) => /\.([a-z]+),/.exec(fault)?.[1],
+    );
+  expect(namesIn('shell')).toEqual(['folded', 'page']);
+  expect(namesIn('chat')).toEqual([]);
 });
