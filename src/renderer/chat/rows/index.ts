@@ -25,4 +25,9 @@ export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn } from './place.ts';
 export { QUESTION_TOOL, questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
-export { closeToolObservations, markActiveTurnInterrupted, withActiveAssistant } from './turn-end.ts';
+export {
+  closeToolObservations,
+  markActiveTurnInterrupted,
+  markUnanswered,
+  withActiveAssistant,
+} from './turn-end.ts';

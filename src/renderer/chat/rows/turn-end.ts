@@ -75,6 +75,19 @@ export function markActiveTurnInterrupted(rows: readonly ChatMessage[], turn: Ch
   });
 }
 
+/** Says so at the question of a turn that has ended well and left nothing to see but thoughts. */
+export function markUnanswered(rows: readonly ChatMessage[], turn: TurnKey): readonly ChatMessage[] {
+  const index = findActiveUserIndex(rows, turn);
+  const question = rows[index];
+  if (!question || !isBubbleMessage(question)) return rows;
+  const said = rows.slice(index + 1, turnEnd(rows, turn, index + 1));
+  const isSilent = said.every((row) => row.role === 'user' || row.kind === 'reasoning' || isBlank(row));
+  return isSilent ? rows.with(index, { ...question, historyNoReply: true }) : rows;
+}
+
+const isBlank = (row: ChatMessage) =>
+  isBubbleMessage(row) && !(row.content.trim() || row.error || row.interrupted || row.attachments);
+
 /** Lays `change` over the turn's agent bubble; a turn without one gets an empty bubble for it. */
 export function withActiveAssistant(
   rows: readonly ChatMessage[],

@@ -1,4 +1,4 @@
-import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
+import { type ChatTurn, isBubbleMessage, markUnanswered } from '../rows/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
@@ -28,7 +28,9 @@ export function completeTurn(tab: Tab, payload: Payload): void {
     if (joined && standsAtEnd(messages, payload)) return messages;
     const answer = { type: 'message.complete', payload: failed ? withoutErrorText(payload, error) : payload };
     const options = { activeTurn: turn, renderAssistantDeltas: true };
-    return applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, answer, options).messages;
+    const { messages: rows } = applyDashboardStreamEvent({ messages, reasoningSegmentClosed: false }, answer, options);
+    const endedWell = !failed && turn?.status === 'running' && payload.status !== 'interrupted';
+    return endedWell ? markUnanswered(rows, turn) : rows;
   });
   session.reasoningSegmentClosed = false;
   session.lastError = undefined;

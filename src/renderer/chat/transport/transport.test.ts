@@ -38,6 +38,23 @@ test('a first message opens a conversation, streams its answer and ends', async 
   expect(chat.page).toMatchObject({ loading: false, usage: { totalTokens: 120 } });
 });
 
+test.each([
+  ['nothing at all', () => {}, {}, true],
+  ['thoughts alone', () => engine.say('reasoning.delta', { text: 'Hm' }), {}, true],
+  ['not: a step', () => engine.say('tool.start', { tool_id: 'c', name: 'terminal' }), {}, false],
+  ['not: words from before', () => engine.words('Here it is.'), {}, false],
+  ['not: another window’s stop', () => {}, { status: 'interrupted' }, false],
+  ['not: a failure', () => {}, { status: 'error', error: 'No net' }, false],
+])('a question says that no answer came when its turn leaves %s', async (_, happens, more, expected) => {
+  const chat = openPage();
+  await chat.send('Hi');
+  start('t1');
+  happens();
+  complete('t1', '', more);
+  expect(chat.transcript.rows().map((row) => 'historyNoReply' in row)[0]).toBe(expected);
+  expect(chat.page.loading).toBe(false);
+});
+
 test('a second message needs the check of its model and nothing else', async () => {
   const chat = openPage();
   await chat.send('One');

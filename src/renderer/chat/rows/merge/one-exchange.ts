@@ -131,8 +131,10 @@ function mergeDbMetadataIntoStreamed(
   if (!isBubbleMessage(live) || !isBubbleMessage(stored)) return live;
   if (live.id === stored.id) return stored;
   const { timestamp, attachments, delegationCompletion } = { ...stored, ...live };
+  const { historyNoReply, ...said } = live;
   return {
-    ...live,
+    ...said,
+    ...(historyNoReply && !isAnswered({ rest: [...record] }) && { historyNoReply }),
     ...(live.role === 'agent' && { content: stored.content, pending: false }),
     ...(timestamp !== undefined && { timestamp }),
     ...(attachments && { attachments }),

@@ -3,10 +3,10 @@ import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts'
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 
-/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside. */
+/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside, `0` has no answer. */
 function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
   return lines.split(' | ').map((line, index): ChatMessage => {
-    const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■~]?)$/s.exec(line) ?? [];
+    const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■~0]?)$/s.exec(line) ?? [];
     const id = `${side}-${index}`;
     const tool = { id, role: 'agent', callId: content, name: 'read' } as const;
     if (kind === 'T') return { ...tool, kind: 'tool_call', args: '' };
@@ -18,6 +18,7 @@ function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
       '?': { error: 'lost', outcomeUnknown: true },
       '■': { interrupted: true },
       '~': { aside: {} },
+      '0': { historyNoReply: true },
     };
     return {
       id,
@@ -34,7 +35,17 @@ function short(row: ChatMessage): string {
   if (row.kind === 'tool_result') return `R ${row.callId}`;
   if (row.kind === 'reasoning') return `H ${row.text}`;
   if (row.kind !== undefined) return `N ${'content' in row ? row.content : ''}`;
-  const mark = row.outcomeUnknown ? '?' : row.error ? '✗' : row.interrupted ? '■' : row.aside ? '~' : '';
+  const mark = row.outcomeUnknown
+    ? '?'
+    : row.error
+      ? '✗'
+      : row.interrupted
+        ? '■'
+        : row.aside
+          ? '~'
+          : row.historyNoReply
+            ? '0'
+            : '';
   return [row.role === 'user' ? 'Q' : 'A', row.content, mark].filter(Boolean).join(' ');
 }
 
@@ -49,6 +60,8 @@ test.each([
   ['a doubt stays, after what was done', 'Q pay | A ?', 'Q pay | A I pay | T c1', 'Q pay | A I pay | T c1 | A ?'],
   ['a doubt stays on words that were never stored', 'Q hi | A Hel ?', 'Q hi', 'Q hi | A Hel ?'],
   ['a failure stays, and once', 'Q hi | A So far ✗', 'Q hi | A So far | A ✗', 'Q hi | A So far ✗'],
+  ['that no answer came stays', 'Q hi 0', 'Q hi', 'Q hi 0'],
+  ['that no answer came goes with the answer', 'Q hi 0', 'Q hi | A Hello', 'Q hi | A Hello'],
   ['a stop stays', 'Q hi | A Par ■', 'Q hi | A Partial', 'Q hi | A Partial ■'],
   ['an answer stored in pieces stands once', 'Q hi | A one two', 'Q hi | A one | A two', 'Q hi | A one | A two'],
   ['a second "OK" that isn’t stored yet stays', 'Q OK | A a | Q OK', 'Q OK | A a', 'Q OK | A a | Q OK'],

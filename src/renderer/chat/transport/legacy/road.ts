@@ -17,6 +17,7 @@ import {
   dbItemsToChatMessages,
   endOfTurnRows,
   markActiveTurnInterrupted,
+  markUnanswered,
   QUESTION_TOOL,
   reconcileAfterDbRefresh,
 } from '../../rows/index.ts';
@@ -150,7 +151,10 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     write(endStreaming);
     const items = await readNewestItems(sessionId || null, deps.chat().profile);
     if (turn !== view.get().turn) return;
-    write((rows) => reconcileAfterDbRefresh(rows, dbItemsToChatMessages(items)));
+    write((rows) => {
+      const known = reconcileAfterDbRefresh(rows, dbItemsToChatMessages(items));
+      return items.length > 0 ? markUnanswered(known, turn) : known;
+    });
     turn.status = 'completed';
   }
 
