@@ -13,7 +13,7 @@ import {
   useManagedRelayFlag,
 } from '../readiness/index.ts';
 import { isNamedRoute, useChatModel } from '../route/index.ts';
-import type { ChatMessage } from '../rows/index.ts';
+import { type ChatMessage, isFromModel } from '../rows/index.ts';
 import type { ChatRunActivity, StoredRows } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import {
@@ -76,6 +76,12 @@ export function useChatPage(props: ChatPageProps) {
     barrier: page.modelBarrier,
     isUntouched: () =>
       transcript.rows().length === 0 && queue.view().entries.length === 0 && !hasContent(draftBinding.read()),
+    answering: state.loading,
+    progress() {
+      const rows = transcript.rows();
+      if (rows.some(isFromModel)) return 'answered';
+      return rows.length > 0 ? 'unanswered' : 'unsent';
+    },
   });
   const { session, route } = model;
   // biome-ignore lint/correctness/useExhaustiveDependencies: that the engine had to guess was said of the route before.

@@ -71,7 +71,13 @@ test.each([
   const input = { profile: 'work', initialSessionId, sessionId: initialSessionId, activity: new ChatRunActivity() };
   const barrier = createSwitchBarrier();
   renderHook(() => {
-    const model = useChatModel({ ...input, barrier, isUntouched: () => true });
+    const model = useChatModel({
+      ...input,
+      barrier,
+      isUntouched: () => true,
+      answering: false,
+      progress: () => 'unsent',
+    });
     useChatReadiness(
       { profile: 'work', modelOverride: model.session.override ?? undefined, ...model.route },
       model.routeKnown,

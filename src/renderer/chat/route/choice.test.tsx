@@ -25,14 +25,21 @@ const settle = () => act(async () => {});
 beforeEach(() => void setLocale('en'));
 
 describe('a chat', () => {
-  async function open(answers: Parameters<typeof stubApi>[0], sessionId: string | null = null) {
+  async function open(
+    answers: Parameters<typeof stubApi>[0],
+    sessionId: string | null = null,
+    progress: ReturnType<Parameters<typeof useChatModel>[0]['progress']> = 'answered',
+  ) {
     const api = stubApi({ getModelConfig: () => route, ...answers });
     const barrier = createSwitchBarrier();
     const input = { profile: 'work', initialSessionId: null, sessionId, barrier, activity: new ChatRunActivity() };
-    const { result } = renderHook(() => useChatModel({ ...input, isUntouched: () => false }));
+    const typed = { isUntouched: () => false, progress: () => progress };
+    const { result, rerender } = renderHook(({ answering }) => useChatModel({ ...input, ...typed, answering }), {
+      initialProps: { answering: false },
+    });
     render(<Toasts closeLabel="close" />);
     await settle();
-    return { ...api, barrier, chat: () => result.current };
+    return { ...api, barrier, chat: () => result.current, rerender };
   }
 
   test.each([
@@ -47,6 +54,33 @@ describe('a chat', () => {
     const sent = Promise.resolve(barrier.passed()).then((passed) => [passed, chat().route.model]);
     await act(async () => (succeeds ? prepared.resolve() : prepared.reject(new Error('file-busy'))));
     expect([await sent, chat().switching]).toEqual([[succeeds, model], false]);
+  });
+
+  const nothing = { provider: 'auto', model: '', baseUrl: '' };
+  test.each([
+    ['has had an answer', 's', 'answered', route, 'old'],
+    ['has words that were typed for its model', null, 'unsent', route, 'old'],
+    ['had no model when its words were typed', null, 'unsent', nothing, 'new'],
+    ['has sent, and got no answer', 's', 'unanswered', route, 'new'],
+  ] as const)('after the user has set another default, a chat that %s is on: %s', async (...given) => {
+    const [, sessionId, progress, before, expected] = given;
+    let config: typeof route = before;
+    const { chat, tell, rerender } = await open({ getModelConfig: () => config }, sessionId, progress);
+    const setDefault = async (model: string) => {
+      config = { ...route, model };
+      tell('onModelLibraryChanged', { defaultProfile: 'work' });
+      await settle();
+    };
+    if (sessionId) act(() => chat().session.pin(route)); // The engine has proved it.
+    rerender({ answering: true });
+    await setDefault('new');
+    expect(chat().route.model).toBe(before.model);
+    rerender({ answering: false });
+    expect(chat().route.model).toBe(expected);
+
+    await act(() => chat().handleSelectModel({ ...route, model: 'mine' }));
+    await setDefault('newest');
+    expect(chat().route.model).toBe('mine');
   });
 
   test('keeps its model when the default changes, and hears in words what went wrong', async () => {

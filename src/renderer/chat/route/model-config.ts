@@ -113,7 +113,8 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
 
   function libraryChanged(change: Events['model-library-changed'][0]): void {
     void readLibrary();
-    if (change?.defaultProfile === (profile ?? 'default')) void readDefault();
+    const named = [change?.defaultProfile, change?.initialDefaultProfile];
+    if (named.includes(profile ?? 'default')) void readDefault();
     const isEligible = () => concerns(change, profile ?? 'default', get().config) && canAdoptDefault();
     // Asked again with the answer: the user may have begun to type meanwhile.
     if (isEligible()) void readRoute(isEligible);
@@ -121,12 +122,19 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     else if (!change && get().config.boxReadOnly) void readRoute();
   }
 
-  function forget(): void {
+  /** The chat takes the default that was read last, whatever it had. */
+  function followDefault(): void {
+    const { profileDefault } = get();
+    if (!profileDefault) return;
     latest.route.forget();
-    latest.library.forget();
-    latest.missing.forget();
+    set({ config: profileDefault, settled: true });
+  }
+
+  function forget(): void {
+    for (const reading of Object.values(latest)) reading.forget();
     flight = undefined;
-    set({ rows: UNREAD.rows, listed: false, missing: UNREAD.missing, catalogStatus: 'idle' });
+    const { rows, listed, missing, profileDefault, catalogStatus } = UNREAD;
+    set({ rows, listed, missing, profileDefault, catalogStatus });
   }
 
   function start(): Off {
@@ -145,7 +153,17 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
     );
   }
 
-  return { get, subscribe, start, reload, readMissing, refreshCatalog, readDefault, setProfileDefault };
+  return {
+    get,
+    subscribe,
+    start,
+    reload,
+    readMissing,
+    refreshCatalog,
+    readDefault,
+    followDefault,
+    setProfileDefault,
+  };
 }
 
 /** The first default of a profile counts only where no route is known yet. */

@@ -17,19 +17,23 @@ interface ChatModelInput {
   barrier: SwitchBarrier;
   /** No rows, no draft, nothing on its way. */
   isUntouched(): boolean;
+  /** A turn of the chat is under way. */
+  answering: boolean;
+  /** How far the chat has come with its model. */
+  progress(): 'unsent' | 'unanswered' | 'answered';
 }
 
 export type ChatModel = ReturnType<typeof useChatModel>;
 
 /** Which model a chat runs on, which it could, and how the user changes that. Its functions never change identity. */
 export function useChatModel(input: ChatModelInput) {
-  const { profile, initialSessionId, sessionId, activity, barrier } = input;
+  const { profile, initialSessionId, sessionId, activity, barrier, answering } = input;
   const { t } = useI18n();
   const session = useSessionRoute(profile, initialSessionId, sessionId, activity);
-  const now = useRef<ChoosingChat & { mayAdopt(): boolean }>(undefined);
+  const now = useRef<ChoosingChat & { mayAdopt(): boolean; takeDefault(): void }>(undefined);
   const canAdoptDefault = useCallback(() => now.current?.mayAdopt() ?? false, []);
   const models = useModelConfig(profile, canAdoptDefault);
-  const { config, settled, profileDefault, rows, listed, setProfileDefault, ...library } = models;
+  const { config, settled, profileDefault, rows, listed, setProfileDefault, followDefault, ...library } = models;
   const { displayName, ...route } = chatRoute(session.override, config, t);
 
   // Somebody else may stand at a box's old address.
@@ -39,9 +43,12 @@ export function useChatModel(input: ChatModelInput) {
     if (moved) choose(moved);
   }, [override, rows, choose]);
 
+  // Words that were typed before there was a model weren't meant for a certain one.
+  const hadNoModel = useRef(false);
   const hasNoOwnRoute = session.loaded && session.override === null;
   useLayoutEffect(() => {
     if (session.loaded) session.note(route);
+    if (settled && !route.model) hadNoModel.current = true;
     now.current = {
       profile,
       barrier,
@@ -52,8 +59,22 @@ export function useChatModel(input: ChatModelInput) {
       keyless: rows.some((row) => row.keyless && row.provider === route.provider),
       isClosing: () => activity.closing,
       mayAdopt: () => hasNoOwnRoute && sessionId === null && !barrier.get() && input.isUntouched(),
+      takeDefault() {
+        const progress = input.progress();
+        const isBound = progress === 'answered' || (progress === 'unsent' && !hadNoModel.current);
+        if (!profileDefault?.model || initialSessionId !== null || isBound || session.isChosen() || barrier.get())
+          return;
+        followDefault();
+        // The engine's session would go on with its own.
+        if (sessionId !== null) session.pin(chatRoute(null, profileDefault, t));
+      },
     };
   });
+  // Whoever sets a default because a chat has no answer yet means that chat, too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another default is a reason, and so is a turn's end.
+  useEffect(() => {
+    if (!answering) now.current?.takeDefault();
+  }, [profileDefault, answering]);
   const [choice] = useState(() => createModelChoice(() => now.current as ChoosingChat));
 
   const routeKnown = session.loaded && (settled || session.override !== null);

@@ -20,7 +20,7 @@ export function useModelConfig(profile: string | undefined, canAdoptDefault: () 
   const liveIds = live.status === 'ok' ? live.models : undefined;
   const modelGroups = useMemo(() => groupModelsByProvider(mergeLiveOllamaCloudModels(rows, liveIds)), [rows, liveIds]);
 
-  const { reload, refreshCatalog, readDefault, setProfileDefault } = source;
+  const { reload, refreshCatalog, readDefault, followDefault, setProfileDefault } = source;
   return {
     config,
     settled,
@@ -33,6 +33,7 @@ export function useModelConfig(profile: string | undefined, canAdoptDefault: () 
     reload,
     refreshCatalog,
     readDefault,
+    followDefault,
     setProfileDefault,
   };
 }

@@ -46,7 +46,9 @@ export function useSessionRoute(
     window.ostrelAPI.setSessionModelOverride(sessionId, override, profile).catch(() => {});
   }, [profile, sessionId, loaded, override, activity, edited]);
 
-  return { override, loaded, whenLoaded: read.promise, pin, followEngine, choose, note };
+  /** The user has chosen the route, rather than that the engine has proved it. */
+  const isChosen = () => override !== null && edited.current;
+  return { override, loaded, whenLoaded: read.promise, isChosen, pin, followEngine, choose, note };
 }
 
 function createSetters(setOverride: (override: SessionModelOverride | null) => void) {

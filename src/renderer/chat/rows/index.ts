@@ -27,6 +27,7 @@ export { QUESTION_TOOL, questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export {
   closeToolObservations,
+  isFromModel,
   markActiveTurnInterrupted,
   markUnanswered,
   withActiveAssistant,

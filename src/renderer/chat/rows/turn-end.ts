@@ -75,6 +75,10 @@ export function markActiveTurnInterrupted(rows: readonly ChatMessage[], turn: Ch
   });
 }
 
+/** Whether a row shows that a model was at work here: its words, thoughts or steps. What only this interface knows doesn't. */
+export const isFromModel = (row: ChatMessage): boolean =>
+  row.role === 'agent' && !(isBubbleMessage(row) && (row.localOnly || row.content.trim() === ''));
+
 /** Says so at the question of a turn that has ended well and left nothing to see but thoughts. */
 export function markUnanswered(rows: readonly ChatMessage[], turn: TurnKey): readonly ChatMessage[] {
   const index = findActiveUserIndex(rows, turn);
