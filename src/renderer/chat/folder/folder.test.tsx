@@ -62,6 +62,16 @@ test('a restored folder that is gone is marked, until the sidebar moves the conv
   expect(written).toEqual([]);
 });
 
+test('a folder that has come back holds nobody up', async () => {
+  const { result } = openStored(() => '/gone');
+  await waitFor(() => expect(result.current.unavailable).toBe(true));
+  await act(async () => void fireEvent.focus(window));
+  expect(result.current.unavailable).toBe(true);
+  stubApi({ ...window.ostrelAPI, canReadDirectory: () => true });
+  await act(async () => void fireEvent.focus(window));
+  expect(result.current.unavailable).toBe(false);
+});
+
 test('the watch is the active panel’s, and a hidden one that goes leaves it alone', async () => {
   let watched: string | null = null;
   stubApi({

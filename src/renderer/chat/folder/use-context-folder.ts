@@ -4,7 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
-import { onWindowEvent, raise } from '../../window-events.ts';
+import { all, onWindowEvent, raise } from '../../window-events.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
 
@@ -69,6 +69,17 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
     if (path !== null) void isFolderGone(path, mode).then((gone) => gone && folder.markUnavailable(path));
   }, [folder, path, mode]);
 
+  // A folder may come back: whoever returns to the window, or does anything in it, is held up no longer.
+  useEffect(() => {
+    if (path === null || !unavailable) return;
+    const lookAgain = () => void isFolderGone(path, mode).then((gone) => gone || folder.markUnavailable(path, false));
+    return all(
+      onWindowEvent('focus', lookAgain),
+      onWindowEvent('keydown', lookAgain),
+      onWindowEvent('pointerdown', lookAgain),
+    );
+  }, [folder, path, mode, unavailable]);
+
   async function applyContextFolderSelection(next: string, transport: Switcher): Promise<void> {
     const isNewest = beginChoice(); // A folder on a slow drive may answer long after another one was chosen.
     const refuse = (text: string) =>
@@ -108,8 +119,8 @@ function createFolder(isNew: boolean) {
       edits += 1;
       change({ path, unavailable: false, known: true });
     },
-    markUnavailable(path: string): void {
-      if (path === state.get().path) change({ unavailable: true });
+    markUnavailable(path: string, unavailable = true): void {
+      if (path === state.get().path) change({ unavailable });
     },
     async read(sessionId: string, profile: string): Promise<void> {
       if (writing > 0) return;
