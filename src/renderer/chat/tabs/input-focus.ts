@@ -25,6 +25,12 @@ export function createInputFocus(first: string) {
       const mayTake = mayTakeFocusLater();
       return (runId) => mayTake() && this.want(runId);
     },
+    /** For a tab that takes the place of the one in front: whoever types in that goes on in this. */
+    wantInstead(): (runId: string) => void {
+      const wasInChat = document.activeElement?.matches('body, [role="tabpanel"] *');
+      const goOnIn = this.wantLater();
+      return (runId) => wasInChat && goOnIn(runId);
+    },
     /** The tab takes words again: whoever was about to type there goes on. */
     wantIfLost(runId: string): void {
       if (document.activeElement === document.body) this.want(runId);

@@ -112,12 +112,15 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   function goBackTo({ runs, activeRunId }: TabsView): void {
     const profile = runs.find((run) => run.runId === activeRunId)?.profile ?? deps.activeProfile();
     const run = state.find(activeRunId);
+    const goOnIn = state.inputFocus.wantInstead();
     deps.setActiveProfile(profile);
-    if (run?.profile !== profile && !isBlank(run)) return void openBlank(profile);
+    if (run?.profile !== profile && !isBlank(run)) return void goOnIn(openBlank(profile).runId);
     state.patch(activeRunId, { profile });
     const isLeftOver = (run: ChatRun) => isBlank(run) && runs.every(({ runId }) => runId !== run.runId);
     void bringToFront(activeRunId).then((isBack) => {
-      if (isBack) state.change({ runs: state.view().runs.filter((run) => !isLeftOver(run)) });
+      if (!isBack) return;
+      state.change({ runs: state.view().runs.filter((run) => !isLeftOver(run)) });
+      goOnIn(activeRunId);
     });
   }
 
@@ -307,6 +310,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     choose,
     openBlank,
     adoptInitialProfile,
+    showActive,
     handleNewChat,
     handleSelectProfile,
     handleChatWithProfile,

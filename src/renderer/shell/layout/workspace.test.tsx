@@ -132,6 +132,30 @@ test('profiles that couldn’t be read are soon read again, and the window begin
   expect(workspace.get().profiles).toContain(made);
 });
 
+test('whoever chooses a profile in the chat types there at once, and again after a refusal', async () => {
+  let agrees = true;
+  stubApi({ listProfiles: () => [{ id: 'default' }, { id: 'work' }], setActiveProfile: () => agrees });
+  const { tabs, switchProfile } = createWorkspace();
+  const focused: string[] = [];
+  const draw = () => {
+    const { activeRunId } = tabs.view();
+    tabs.handleInputReady(activeRunId, { focus: () => void focused.push(activeRunId) } as never);
+    return activeRunId;
+  };
+  const first = draw();
+  await vi.waitFor(() => expect(focused).toEqual([first]));
+  tabs.handleRunSessionId(first, 'talk');
+  await switchProfile('work');
+  const second = draw();
+  await vi.waitFor(() => expect(focused).toEqual([first, second]));
+  tabs.handleRunSessionId(second, 'work-talk');
+  agrees = false;
+  const refused = switchProfile('default');
+  const third = draw();
+  await refused;
+  await vi.waitFor(() => expect(focused).toEqual([first, second, third, second]));
+});
+
 test('a profile is left when the next engine lacks it, but not when that one can’t be asked', async () => {
   let listed: () => unknown = () => [{ id: 'default' }, { id: 'research', isActive: true }];
   const { tell } = stubApi({ getConnectionConfig: () => config({}), listProfiles: () => listed() });

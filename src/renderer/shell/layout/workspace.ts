@@ -175,6 +175,7 @@ export function createWorkspace(mode?: ConnectionMode) {
     const { page } = view();
     const { tryProfile, handleChatWithProfile, handleSelectProfile } = tabs;
     const settle = tryProfile(() => (toChat ? handleChatWithProfile : handleSelectProfile)(profile));
+    if (page === 'chat') tabs.showActive();
     const refusal = await switchEngineTo(profile);
     if (refusal !== undefined) await afterTyping();
     const wentBack = settle(refusal === undefined);
