@@ -332,3 +332,15 @@ test('a chat that is closed and a new one opened in one breath: the closed one g
   expect(runs.find(({ runId }) => runId === activeRunId)).toMatchObject({ sessionId: null });
   expect(workspace.get().historyShown).toBe(true);
 });
+
+test('the key that closes a chat leads back to it from another page', async () => {
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [] });
+  const workspace = createWorkspace();
+  onTestFinished(workspace.follow());
+  await settle();
+  const { activeRunId } = workspace.tabs.view();
+  workspace.tabs.handleRunSessionId(activeRunId, 'talk');
+  workspace.goTo('board');
+  fireEvent.keyDown(window, { key: 'w', ctrlKey: true });
+  expect([workspace.get().page, workspace.tabs.view().activeRunId]).toEqual(['chat', activeRunId]);
+});

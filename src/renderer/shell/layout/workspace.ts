@@ -249,7 +249,10 @@ export function createWorkspace(mode?: ConnectionMode) {
 
   const unlessCovered = (command: () => unknown) => () => void (isCovered() || command());
   const openChat = unlessCovered(() => tabs.handleNewChat());
-  const closeActiveTab = unlessCovered(() => tabs.closeTab(tabs.view().activeRunId));
+  /** From another page it leads back: nobody closes a chat that isn't in sight. */
+  const closeActiveTab = unlessCovered(() =>
+    view().page === 'chat' ? tabs.closeTab(tabs.view().activeRunId) : tabs.showActive(),
+  );
   const searchHistory = unlessCovered(() => showHistory(true));
   const commandKeys: Record<string, (() => void) | undefined> = { n: openChat, w: closeActiveTab, k: searchHistory };
 
