@@ -198,6 +198,7 @@ function Page({ profile }: { profile: string }) {
 }
 
 test('what was typed and not sent is asked about before Quorvel ends, unless something else keeps it', async () => {
+  vi.useFakeTimers(); // or the tabs would be noted after the test's end
   sessionStorage.clear();
   const file = { id: 'f', kind: 'text-file', name: 'a.txt', mime: '', size: 1, text: 'a' } as const;
   stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [], takeOverMessages: () => [] });
