@@ -98,7 +98,7 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
   });
   afterAll(() => Promise.all([user.remove(), service.close()]));
 
-  test('dictation continues the draft, and never overwrites what was typed meanwhile', async () => {
+  test('dictation continues the draft, never overwrites what was typed meanwhile, and goes with a message sent in it', async () => {
     await expect.poll(() => page.evaluate(() => ostrelAPI.localSpeechReadiness())).toBeNull();
     async function dictate(meanwhile?: () => Promise<void>) {
       await press('语音输入');
@@ -119,7 +119,15 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await page.keyboard.press('Escape');
     await ended();
     expect([await field().inputValue(), await microphone.open()]).toEqual(['Typed instead', 0]);
-    await field().fill('');
+
+    await field().fill('Tell me:');
+    await press('语音输入');
+    await status('正在录音');
+    await microphone.hear(LIST);
+    await field().press('Enter');
+    await field().press('Enter');
+    await expect.poll(said).toEqual([`Tell me: ${LIST}`]);
+    expect(await field().inputValue()).toBe('');
   });
 
   test('hands-free joins two sentences, reads the reply, and ends at a word', async () => {

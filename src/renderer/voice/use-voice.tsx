@@ -16,6 +16,10 @@ export interface VoiceSlots {
   bar: ReactNode;
   /** What went wrong. */
   notice: ReactNode;
+  /** Words are on their way into the draft. */
+  dictating: boolean;
+  /** Ends a dictation, if there is one. False when its words aren't in the draft, which the user knows. */
+  endDictation(): Promise<boolean> | undefined;
 }
 
 /** Voice for one chat tab. Whatever has the microphone ends with the tab. */
@@ -53,13 +57,25 @@ export function useVoice(host: VoiceHost): VoiceSlots {
     }
   }
   const wake = () => (loading.current ??= load());
+  const mode = useStore(loaded?.voice.mode ?? ASLEEP);
 
-  return { buttons: <VoiceButtons loaded={loaded} wake={wake} />, bar: loaded?.bar, notice: loaded?.notice };
+  return {
+    buttons: <VoiceButtons loaded={loaded} mode={mode} wake={wake} />,
+    bar: loaded?.bar,
+    notice: loaded?.notice,
+    dictating: mode === 'recording' || mode === 'transcribing',
+    endDictation: () => loaded?.voice.dictation.finishForMessage(),
+  };
 }
 
-function VoiceButtons({ loaded, wake }: { loaded?: LoadedVoice; wake(): Promise<LoadedVoice | undefined> }) {
+interface VoiceButtonsProps {
+  loaded?: LoadedVoice;
+  mode: VoiceMode;
+  wake(): Promise<LoadedVoice | undefined>;
+}
+
+function VoiceButtons({ loaded, mode, wake }: VoiceButtonsProps) {
   const { t } = useI18n();
-  const mode = useStore(loaded?.voice.mode ?? ASLEEP);
   const [open, setOpen] = useState(false);
   const recording = mode === 'recording';
   /** Calls belong to the online edition; the rest needs a voice to answer with. */

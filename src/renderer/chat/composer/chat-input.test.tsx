@@ -98,6 +98,22 @@ test.each([
   expect(field.value).toBe(sent ? '' : 'see this');
 });
 
+test.each([
+  ['goes with the message', true, 1],
+  ['keeps the message back when it is lost', false, 0],
+])('what is dictated at Enter %s', async (_, written, sent) => {
+  const spoken = Promise.withResolvers<boolean>();
+  const voice = { buttons: null, bar: null, notice: null, dictating: true, endDictation: () => spoken.promise };
+  const { field, type, onSubmit } = open({ voice });
+  fireEvent.click(screen.getByRole('button', { name: 'Send' }));
+  fireEvent.keyDown(field, { key: 'Enter' });
+  expect(onSubmit).not.toHaveBeenCalled();
+  type('Typed and said');
+  await act(async () => spoken.resolve(written));
+  expect(onSubmit.mock.calls).toEqual(Array(sent).fill(['Typed and said', []]));
+  expect(field.value).toBe(sent ? '' : 'Typed and said');
+});
+
 test('what is typed while a picture is read stays, or goes with its own Enter', async () => {
   const look = Promise.withResolvers();
   stubApi({ inspectAttachmentFile: () => look.promise });

@@ -12,7 +12,6 @@ import {
 } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { ChangeGuard, Icon, IconButton, Spinner } from '../../ui/index.ts';
-import type { VoiceSlots } from '../../voice/index.ts';
 import { AttachmentChip, filesFromClipboard, LONGEST_TYPED_TEXT, PastedText } from '../attachments/index.ts';
 import { commitDraft, putInFront } from '../drafts/index.ts';
 import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
@@ -49,7 +48,6 @@ export interface ChatInputProps extends SubmitProps, Pick<ReadinessLineProps, 'o
   modelPicker?: ReactNode;
   /** Further controls, which fold away where room is short. */
   toolbarExtras?: ReactNode;
-  voice?: VoiceSlots;
 }
 
 /** The text field under a chat, with its files and its controls. It never talks to the engine itself. */
@@ -192,7 +190,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 icon="send"
                 kind="primary"
                 label={t('chat.send')}
-                disabled={!(hasText || hasFiles) || !readiness.ok}
+                disabled={!(hasText || hasFiles || props.voice?.dictating) || !readiness.ok}
                 onClick={thenType(submit)}
               />
             </>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
+import type { VoiceSlots } from '../../voice/index.ts';
 import { withoutSent } from '../../without-sent.ts';
 import { commitDraft, type DraftBinding, type DraftSnapshot } from '../drafts/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
@@ -23,6 +24,7 @@ export interface SubmitProps {
   onQuickAsk?: Send;
   /** Empties the draft itself, once the conversation is really cleared. */
   onClearConversation?: () => void;
+  voice?: VoiceSlots;
 }
 
 const CLEAR = /^\/clear(?:\s|$)/i;
@@ -30,7 +32,7 @@ const CLEAR = /^\/clear(?:\s|$)/i;
 /** What goes out: the text as it stood when the user sent it, and the files that belong to it. */
 type Leaving = Pick<DraftSnapshot, 'text' | 'attachments'>;
 
-/** The ways in which a draft leaves. Each waits for `clearance`, and then goes by the page as it is. */
+/** The ways in which a draft leaves. Each waits for speech and for `clearance`, and then goes by the page as it is. */
 export function useSubmit(
   props: SubmitProps,
   clearance: () => boolean | Promise<boolean>,
@@ -45,6 +47,19 @@ export function useSubmit(
   /** Texts that wait for their files. */
   const waiting = useRef(new Set<{ text: string }>());
 
+  /** Goes on in the same field only. */
+  function when(allowed: Promise<boolean>, act: () => void): void {
+    const { draftBinding } = latest.current;
+    void allowed.then((yes) => yes && latest.current.draftBinding === draftBinding && act());
+  }
+
+  /** Whoever sends while dictating sends the spoken words too. */
+  function afterSpeech(act: () => void): void {
+    const spoken = latest.current.voice?.endDictation();
+    if (spoken) when(spoken, act);
+    else act();
+  }
+
   function afterFiles(act: (leaving: Leaving) => void): void {
     const { draftBinding } = latest.current;
     const sent = { text: draftBinding.read()?.text ?? '' };
@@ -53,10 +68,8 @@ export function useSubmit(
     if (isClear === true) go();
     if (typeof isClear === 'boolean') return;
     waiting.current.add(sent);
-    void isClear.then((clear) => {
-      waiting.current.delete(sent);
-      if (clear && latest.current.draftBinding === draftBinding) go();
-    });
+    void isClear.then(() => waiting.current.delete(sent));
+    when(isClear, go);
   }
 
   function mayGo(text: string, quickAsk = false): boolean {
@@ -111,5 +124,6 @@ export function useSubmit(
     else if (commitDraft(draftBinding, { text: '' })) onSubmit(name, []);
   }
 
-  return { submit: () => afterFiles(submit), quickAsk: () => afterFiles(quickAsk), runCommand };
+  const send = (act: (leaving: Leaving) => void) => afterSpeech(() => afterFiles(act));
+  return { submit: () => send(submit), quickAsk: () => send(quickAsk), runCommand };
 }

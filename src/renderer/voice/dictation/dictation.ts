@@ -16,6 +16,8 @@ const LONGEST_MS = 225_000;
 
 interface Take {
   write(result: string): boolean;
+  /** Whether its words stand in the draft, once that is settled. */
+  written: PromiseWithResolvers<boolean>;
   microphone?: MediaStream;
   recording?: Recording;
   timer?: ReturnType<typeof setTimeout>;
@@ -27,7 +29,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
   let take: Take | undefined;
 
   async function start(): Promise<void> {
-    const own: Take = { write: captureDraft(host().draft) };
+    const own: Take = { write: captureDraft(host().draft), written: Promise.withResolvers() };
     take = own;
     const refusal = await localSpeechRefusal();
     if (take !== own) return;
@@ -49,6 +51,12 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
     else if (take && state.get() === 'recording') void transcribe(take);
   }
 
+  /** For a message that takes the words along. False when they aren't in the draft, which the user knows. */
+  function finishForMessage(): Promise<boolean> | undefined {
+    finish();
+    return take?.written.promise;
+  }
+
   async function transcribe(own: Take): Promise<void> {
     state.set('transcribing');
     try {
@@ -56,9 +64,11 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
       stopTracks(own.microphone);
       const text = recorded && (await transcribeVoicePayload(await toWavPayload(recorded), host().account.profile));
       if (take !== own) return;
+      const isWritten = text ? own.write(text) : false;
+      own.written.resolve(isWritten);
       cancel();
       if (!text) onError(say('dictation.nothingHeard'));
-      else if (!own.write(text)) onError(say('dictation.notInserted', { text }));
+      else if (!isWritten) onError(say('dictation.notInserted', { text }));
       host().composer()?.focus();
     } catch (error) {
       if (take === own) fail(recognitionFailureText(error));
@@ -69,6 +79,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
     clearTimeout(take?.timer);
     take?.recording?.discard();
     stopTracks(take?.microphone);
+    take?.written.resolve(false);
     take = undefined;
     window.removeEventListener('keydown', dropOnEscape);
     state.set('none');
@@ -84,5 +95,5 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
     if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) cancel();
   }
 
-  return { state, start, finish, cancel };
+  return { state, start, finish, finishForMessage, cancel };
 }
