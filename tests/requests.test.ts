@@ -65,6 +65,9 @@ async function answerRequests(): Promise<string> {
   await rests();
   await say('!secret');
   await sees('!secret');
+  await button('拒绝').waitFor();
+  await say(SECRET);
+  await button('取消').click();
   await button('拒绝').click();
   await sees('I go on without.');
   await rests();

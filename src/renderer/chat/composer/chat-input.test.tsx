@@ -114,6 +114,21 @@ test.each([
   expect(field.value).toBe(sent ? '' : 'Typed and said');
 });
 
+test('while the agent waits for a key, what is typed goes out only once that is confirmed, and stays otherwise', async () => {
+  const { field, type, onSubmit } = open({ secretAsked: 'secret' });
+  expect(field.placeholder).toContain('Not here');
+  type('sk-123');
+  for (const [answer, sent] of [
+    ['Cancel', []],
+    ['Send as message', [['sk-123', []]]],
+  ] as const) {
+    fireEvent.keyDown(field, { key: 'Enter' });
+    expect([onSubmit.mock.calls, field.value]).toEqual([[], 'sk-123']);
+    await act(async () => fireEvent.click(screen.getByRole('button', { name: answer })));
+    expect(onSubmit.mock.calls).toEqual(sent);
+  }
+});
+
 test('what is typed while a picture is read stays, or goes with its own Enter', async () => {
   const look = Promise.withResolvers();
   stubApi({ inspectAttachmentFile: () => look.promise });

@@ -52,7 +52,7 @@ export interface ChatInputProps extends SubmitProps, Pick<ReadinessLineProps, 'o
 
 /** The text field under a chat, with its files and its controls. It never talks to the engine itself. */
 export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
-  const { ref, draftBinding, isLoading, readiness, contextUsage } = props;
+  const { ref, draftBinding, isLoading, readiness, contextUsage, secretAsked } = props;
   const { t } = useI18n();
   const { text, attachments } = useBoundDraft(draftBinding);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -61,7 +61,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const noteId = useId();
   const [history] = useState(() => createInputHistory(props.sentBefore ?? (() => [])));
   const intake = useFileIntake(draftBinding, props.remoteMode ?? false);
-  const { submit, quickAsk, runCommand } = useSubmit(props, intake.clearance, (sent) => {
+  const { submit, quickAsk, runCommand, question } = useSubmit(props, intake.clearance, (sent) => {
     history.push(sent);
     intake.clearError();
   });
@@ -163,7 +163,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           value={text}
           aria-label={t('chat.message')}
           aria-describedby={readiness.ok ? undefined : noteId}
-          placeholder={t('chat.typeMessage')}
+          placeholder={t(secretAsked ? `chat.secret.${secretAsked}.notHere` : 'chat.typeMessage')}
           onChange={(event) => setText(event.target.value)}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
@@ -201,6 +201,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
         <span className="cut">{t('chat.inputHint')}</span>
         {props.commandMenu && <span>{t('chat.commandsHint')}</span>}
       </div>
+      {question}
       <input
         ref={chooser}
         type="file"

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
+import type { SecretRequest } from '../../../shared/chat/secret-request.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { toast } from '../../ui/index.ts';
+import { toast, useConfirm } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
 import { withoutSent } from '../../without-sent.ts';
 import { commitDraft, type DraftBinding, type DraftSnapshot } from '../drafts/index.ts';
@@ -25,6 +26,8 @@ export interface SubmitProps {
   /** Empties the draft itself, once the conversation is really cleared. */
   onClearConversation?: () => void;
   voice?: VoiceSlots;
+  /** The agent waits for a password or key, which is entered elsewhere. */
+  secretAsked?: SecretRequest['kind'];
 }
 
 const CLEAR = /^\/clear(?:\s|$)/i;
@@ -43,6 +46,7 @@ export function useSubmit(
   useLayoutEffect(() => {
     latest.current = props;
   });
+  const [confirm, question] = useConfirm();
   const interjecting = useRef(false);
   /** Texts that wait for their files. */
   const waiting = useRef(new Set<{ text: string }>());
@@ -70,6 +74,17 @@ export function useSubmit(
     waiting.current.add(sent);
     void isClear.then(() => waiting.current.delete(sent));
     when(isClear, go);
+  }
+
+  /** Questions are answered in this field, so a key is easily typed here too. Sent, it would stay readable. */
+  function unlessSecret({ text }: Leaving, act: () => void): void {
+    const question = {
+      title: t('chat.secret.asMessage.title'),
+      text: t('chat.secret.asMessage.text'),
+      confirmLabel: t('chat.secret.asMessage.send'),
+    };
+    if (latest.current.secretAsked && text.trim() !== '') when(confirm(question), act);
+    else act();
   }
 
   function mayGo(text: string, quickAsk = false): boolean {
@@ -124,6 +139,7 @@ export function useSubmit(
     else if (commitDraft(draftBinding, { text: '' })) onSubmit(name, []);
   }
 
-  const send = (act: (leaving: Leaving) => void) => afterSpeech(() => afterFiles(act));
-  return { submit: () => send(submit), quickAsk: () => send(quickAsk), runCommand };
+  const send = (act: (leaving: Leaving) => void) =>
+    afterSpeech(() => afterFiles((leaving) => unlessSecret(leaving, () => act(leaving))));
+  return { submit: () => send(submit), quickAsk: () => send(quickAsk), runCommand, question };
 }

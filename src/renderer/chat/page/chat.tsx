@@ -182,6 +182,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
             }
             contextUsage={controls.contextUsage}
             voice={voice}
+            secretAsked={secret?.kind}
             onSwitchToSuggestedModel={model.handleSelectModel}
             remoteMode={remoteMode}
             sentBefore={() => questionsOf(transcript.rows())}

@@ -162,15 +162,26 @@ export const chatZh = {
     new: '这个请求刚刚出现，请先看清再批准。',
   },
   secret: {
-    sudo: { title: '需要你的密码', text: '有命令需要管理员（sudo）权限。', enter: '输入密码' },
+    sudo: {
+      title: '需要你的密码',
+      text: '有命令需要管理员（sudo）权限。',
+      enter: '输入密码',
+      notHere: '密码不要写在这里，请点上方的“输入密码”',
+    },
     secret: {
       title: '需要一个密钥',
       named: '助手需要 {{name}} 的值。',
       text: '助手需要一个密钥。',
       enter: '输入密钥',
+      notHere: '密钥不要写在这里，请点上方的“输入密钥”',
     },
     refuse: '拒绝',
     over: '助手已不再等待，你输入的内容没有发送。',
+    asMessage: {
+      title: '作为消息发送？',
+      text: '助手正在等待密码或密钥。请不要把它发在这里，否则会明文留在聊天记录中。请用输入框上方的按钮输入。',
+      send: '作为消息发送',
+    },
   },
   stopped: '已停止',
   thinking: '思考中',
