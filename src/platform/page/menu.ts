@@ -14,7 +14,7 @@ export function followPointer(): void {
 
 const STYLE = `
   :host {
-    all: initial; position: fixed; inset: auto; margin: 0; padding: 4px; min-width: 140px;
+    all: initial; color-scheme: inherit; position: fixed; inset: auto; margin: 0; padding: 4px; min-width: 140px;
     background: var(--raised, Canvas); color: var(--text, CanvasText); font: var(--body, menu);
     border-radius: var(--round-large, 8px); box-shadow: var(--shadow-menu, 0 0 0 1px #8884, 0 4px 16px #0004);
   }

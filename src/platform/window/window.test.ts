@@ -207,6 +207,21 @@ test('the menu at the pointer answers the chosen command', async () => {
   expect(await open('Escape')).toBe(null);
 });
 
+test('the menu at the pointer has the colours of its page’s theme', async () => {
+  const colour = async (theme: string) => {
+    await trial.inPage(`void (document.documentElement.style.colorScheme = '${theme}')`);
+    const closed = trial.platform.menus.popup(trial.window, ['Open']);
+    const menu = `document.querySelector('[popover]')`;
+    await expect.poll(() => trial.inPage(`${menu} !== null`)).toBe(true);
+    const shown = await trial.inPage(`getComputedStyle(${menu}).backgroundColor`);
+    await trial.press('Escape');
+    await closed;
+    return shown;
+  };
+  expect(await colour('dark')).not.toBe(await colour('light'));
+  await colour('');
+});
+
 test('a selected text can be copied with the right button', async () => {
   await trial.inPage(`getSelection().selectAllChildren(document.querySelector('#text'));
     document.oncopy = () => { globalThis.copied = String(getSelection()) }`);
