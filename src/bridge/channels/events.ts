@@ -21,6 +21,8 @@ export interface Events {
   'update-download-progress': [progress: { percent: number }];
   'update-downloaded': [];
   'update-error': [message: string];
+  /** What was chosen in a file's menu couldn't be done. */
+  'media-failed': [wish: 'open' | 'save', name: string];
   'menu-new-chat': [];
   'menu-close-tab': [];
   'menu-search-sessions': [];
@@ -61,6 +63,7 @@ export const subscriptions = {
   onUpdateDownloadProgress: 'update-download-progress',
   onUpdateDownloaded: 'update-downloaded',
   onUpdateError: 'update-error',
+  onMediaFailed: 'media-failed',
   onMenuNewChat: 'menu-new-chat',
   onMenuCloseTab: 'menu-close-tab',
   onMenuSearchSessions: 'menu-search-sessions',

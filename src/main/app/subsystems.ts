@@ -79,7 +79,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     skillConnection: currentSkillConnection,
   });
   const mcp = createMcp(captureDeletionContext);
-  const media = createMedia({ platform, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
+  const media = createMedia({ platform, send, rootUnavailable, openExternalUrl, readFar: remote.readMedia });
   const runtimes = engineRuntimes(dashboards);
   const installation = createInstallation({
     resources: app.resources,

@@ -1,3 +1,4 @@
+import type { SendEvent } from '../../bridge/index.ts';
 import type { AppWindow, Caller, Platform } from '../../platform/types.ts';
 import { mediaPlace } from '../../shared/media.ts';
 import { openWithoutRunning } from './open.ts';
@@ -7,13 +8,15 @@ import { createTemporaryMedia } from './temporary.ts';
 
 interface MediaDeps {
   platform: Pick<Platform, 'dialogs' | 'menus' | 'system'>;
+  send: SendEvent;
   rootUnavailable(): boolean;
   openExternalUrl(address: string): void;
   /** A file of the machine on which the engine runs, when that is another one; as a data URL. */
   readFar?(path: string): Promise<string | null>;
 }
 
-export function createMedia({ platform, rootUnavailable, openExternalUrl, readFar = async () => null }: MediaDeps) {
+export function createMedia(deps: MediaDeps) {
+  const { platform, send, rootUnavailable, openExternalUrl, readFar = async () => null } = deps;
   const { dialogs, menus, system } = platform;
   const { materializeDataUrlToTemp, cleanupTempMediaFiles } = createTemporaryMedia();
 
@@ -36,7 +39,9 @@ export function createMedia({ platform, rootUnavailable, openExternalUrl, readFa
     const path =
       place === 'embedded' ? await materializeDataUrlToTemp(source, name) : (await findMediaFile(source))?.path;
     const failure = path ? await openWithoutRunning(system, path) : 'there is no such file';
-    if (failure) console.error('[media] open failed:', failure);
+    if (!failure) return;
+    console.error('[media] open failed:', failure);
+    send('media-failed', 'open', name);
   }
 
   /** A message without an answer passes no guard, and the menu may stand open for long: so it asks twice. */
@@ -47,12 +52,15 @@ export function createMedia({ platform, rootUnavailable, openExternalUrl, readFa
     labels: { open: string; saveAs: string },
   ) {
     if (rootUnavailable() || !source) return;
+    let wish: 'open' | 'save' | undefined;
     try {
       const chosen = await menus.popup(window, [labels.open, labels.saveAs]);
       if (chosen === null || rootUnavailable()) return;
-      await (chosen === 0 ? open(source, name) : save(window, source, name));
+      wish = chosen === 0 ? 'open' : 'save';
+      await (wish === 'open' ? open(source, name) : save(window, source, name));
     } catch (error) {
       console.error('[media] menu failed:', error); // Nobody waits for an answer.
+      if (wish) send('media-failed', wish, name);
     }
   }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bareFileName, mediaPlace } from '../../shared/media.ts';
+import { createMedia } from './handlers.ts';
 import { mayRun, openWithoutRunning } from './open.ts';
 import { saveMedia } from './save.ts';
 import { createTemporaryMedia } from './temporary.ts';
@@ -88,3 +89,18 @@ test('saving writes only while the data root holds, and tells of a file that is 
   expect(await saveMedia(PICTURE, 'a', where, () => true)).toBe(true);
   expect(await readFile(target, 'utf8')).toBe('hi');
 });
+
+test.each([
+  [0, 'open'],
+  [1, 'save'],
+] as const)(
+  'what was chosen in the menu of a file that is gone, %i, tells the page of its failure',
+  async (chosen, wish) => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const send = vi.fn(() => true);
+    const platform = { menus: { popup: async () => chosen }, dialogs: {}, system: {} } as never;
+    const media = createMedia({ platform, send, rootUnavailable: () => false, openExternalUrl: vi.fn() });
+    await media.showMediaMenu({} as never, join(folder, 'gone.pdf'), 'gone.pdf', { open: 'Open', saveAs: 'Save' });
+    expect(send).toHaveBeenCalledExactlyOnceWith('media-failed', wish, 'gone.pdf');
+  },
+);

@@ -108,6 +108,14 @@ export default function App() {
     [t],
   );
 
+  useEffect(
+    () =>
+      window.ostrelAPI.onMediaFailed((wish, name) => {
+        toast(t(wish === 'open' ? 'chat.attachReadFailed' : 'reading.saveFailed', { name }), { tone: 'bad' });
+      }),
+    [t],
+  );
+
   const recheck = () => {
     setTrouble(undefined);
     setScreen('splash');
