@@ -50,7 +50,7 @@ function fill(): void {
   store.message(
     'Outside',
     'assistant',
-    `![chart](https://pictures.example/a.png?secret)\n\n\\\\host\\share\\b.png\n\n${table}`,
+    `![chart](https://pictures.example/a.png?secret)\n\n\\\\host\\share\\b.png\n\n${table}\n\n\`\`\`c\na < b\n\`\`\``,
   );
   store.db.exec('COMMIT');
   store.close();
@@ -111,6 +111,27 @@ test('nothing outside is asked before the click, and a file leaves its table sta
     .getByRole('button', { name: /pictures\.example/ })
     .click();
   await expect.poll(() => requested).toEqual(['https://pictures.example/a.png?secret']);
+});
+
+test('what is copied out of an answer has its structure, and nothing of the window’s look or buttons', async () => {
+  await openStored('Outside');
+  await chat().locator('.prose td button').waitFor();
+  const copied = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener('copy', ({ clipboardData }) => resolve(clipboardData?.getData('text/html')), { once: true });
+      }),
+  );
+  await chat()
+    .locator('.prose')
+    .evaluate((answer) =>
+      getSelection()?.setBaseAndExtent(answer.querySelector('table') as Element, 0, answer, answer.childNodes.length),
+    );
+  await page.keyboard.press('Control+c');
+  expect(await copied).toBe(
+    '<table><thead><tr><th>File</th><th>Pages</th></tr></thead><tbody><tr><td>report.pdf</td><td>3</td></tr></tbody></table>' +
+      '<pre><code>a &#60; b</code></pre>',
+  );
 });
 
 test('dropped files, composed Chinese and a screenshot pasted just before Enter all arrive', async () => {
