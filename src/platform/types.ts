@@ -202,7 +202,8 @@ export interface System {
   /** Error text, or '' when the file was opened. */
   openFile(path: string): Promise<string>;
   reveal(path: string): Promise<void>;
-  copy(window: AppWindow, text: string): Promise<void>;
+  /** `html` is the same text for programs that take more than plain ones. */
+  copy(window: AppWindow, text: string, html?: string): Promise<void>;
   notify(window: AppWindow, title: string, text: string): void;
   askMicrophone(): Promise<boolean>;
   /** "DIRECT", "PROXY host:port" or another answer of the system. */

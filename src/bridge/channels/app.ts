@@ -31,7 +31,8 @@ export const appChannels = {
   'set-gpu-preference': call<[preference: GpuPreference]>(),
   /** The same with "auto", and starts Quorvel again. */
   'reenable-gpu': call(),
-  'copy-to-clipboard': call<[text: string]>(),
+  /** `html` is the same text for programs that know headings, lists and tables. */
+  'copy-to-clipboard': call<[text: string, html?: string]>(),
   'request-microphone-access': call<[], boolean>(),
   'select-folder': call<[], string | null>(),
   'pick-export-dir': call<[], string | null>(),

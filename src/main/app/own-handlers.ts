@@ -20,7 +20,7 @@ export function createOwnHandlers({ platform, openExternalUrl }: OwnParts): Own 
     'quit-app': app.quit,
     'open-external': openExternalUrl,
     'copy-to-clipboard': {
-      fromPage: ({ window }: Caller, text: unknown) => system.copy(window, textOf(text)),
+      fromPage: ({ window }: Caller, text: unknown, html: unknown) => system.copy(window, textOf(text), textOf(html)),
     },
     'request-microphone-access': system.askMicrophone,
     'select-folder': { fromPage: ({ window }: Caller) => dialogs.folder({ window }) },

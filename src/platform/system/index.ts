@@ -21,13 +21,18 @@ export function createSystem({ hostOf }: SystemOptions): System {
     openFile,
     reveal,
     proxyFor,
-    async copy(window, text) {
+    async copy(window, text, html) {
       const host = await hostOf(window);
       // The browser lets only a focused page write to the clipboard.
       const unfocused = !window.focused;
       if (unfocused) host?.page.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
       try {
-        await inPage(window, `navigator.clipboard.writeText(${JSON.stringify(text)})`);
+        await inPage(
+          window,
+          html
+            ? `navigator.clipboard.write([new ClipboardItem(${JSON.stringify({ 'text/plain': text, 'text/html': html })})])`
+            : `navigator.clipboard.writeText(${JSON.stringify(text)})`,
+        );
       } finally {
         if (unfocused) host?.page.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
       }

@@ -240,8 +240,9 @@ test('only a file from the disk has a path', async () => {
   expect(await trial.inPage(`page.pathOf(new File(['x'], 'made up.txt'))`)).toBe('');
 });
 
-test('the clipboard takes a text', async () => {
-  await trial.platform.system.copy(trial.window, '"中" `x`');
+test.each([undefined, '<p>"中" <code>x</code></p>'])('the clipboard takes a text, also with %s', async (html) => {
+  await trial.inPage(`document.querySelector('#field').value = ''`);
+  await trial.platform.system.copy(trial.window, '"中" `x`', html);
   const target = await trial.target();
   await trial.inPage(`document.querySelector('#field').focus()`);
   await target.send('Input.dispatchKeyEvent', {

@@ -1,2 +1,4 @@
 /** What goes to the clipboard: texts with their structure, without their look. */
-export { copyWithoutLook } from './selected.ts';
+export { type Copied, copiedAsTyped, copiedParts, copiedTogether, putOnClipboard } from './copied.ts';
+export { element, type Part } from './parts.ts';
+export { copiedSelection, copyWithoutLook } from './selected.ts';

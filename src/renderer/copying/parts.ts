@@ -1,7 +1,7 @@
 /** What a text is made of, without its look. */
 export type Part = string | Element;
 
-interface Element {
+export interface Element {
   tag: string;
   attributes?: Record<string, string>;
   parts: readonly Part[];
@@ -16,7 +16,7 @@ const EMPTY = new Set(['br', 'hr', 'img']);
 const MAY_BE_BLANK = new Set(['th', 'td', ...EMPTY]);
 const ATTRIBUTES = ['href', 'src', 'alt', 'start', 'value', 'colspan', 'rowspan'];
 
-const isBlock = (part: Part): boolean => typeof part !== 'string' && !INLINE.has(part.tag);
+export const isBlock = (part: Part): boolean => typeof part !== 'string' && !INLINE.has(part.tag);
 
 /**
  * An element with as much of it as tells what it is. One that only gives its inside a look is nothing but its inside, or

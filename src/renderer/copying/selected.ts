@@ -1,3 +1,4 @@
+import type { Copied } from './copied.ts';
 import { asWritten, element, htmlOf, type Part } from './parts.ts';
 
 const ROWS = 'thead, tbody, tr';
@@ -5,7 +6,7 @@ const KEPT_AROUND = 'pre, code, table, ul, ol';
 const WITHOUT_TEXT = '[hidden], svg, textarea, select, script, style';
 
 /** What is selected in the page, as the reader sees it but without its look. */
-function copiedSelection(): { text: string; html?: string } {
+export function copiedSelection(): Copied {
   const selection = getSelection();
   const text = selection?.toString() ?? '';
   if (!selection || !text) return { text: '' };

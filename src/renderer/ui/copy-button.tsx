@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { type Copied, putOnClipboard } from '../copying/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Button, IconButton } from './button.tsx';
 import { toast } from './toast.tsx';
@@ -7,6 +8,8 @@ const SAID_MS = 1500;
 
 interface CopyButtonProps {
   text: string;
+  /** Makes of the text what is copied, where it isn't the text itself. */
+  as?: (text: string) => Copied;
   /** What it copies, where "Copy" says too little. */
   label?: string;
   /** Shows the label beside the icon. */
@@ -14,7 +17,7 @@ interface CopyButtonProps {
 }
 
 /** Copies a text and says so for a moment. */
-export function CopyButton({ text, label, worded }: CopyButtonProps) {
+export function CopyButton({ text, as, label, worded }: CopyButtonProps) {
   const { t } = useI18n();
   const [copied, setCopied] = useState(false);
 
@@ -25,7 +28,7 @@ export function CopyButton({ text, label, worded }: CopyButtonProps) {
   }, [copied]);
 
   const copy = () =>
-    window.ostrelAPI.copyToClipboard(text).then(
+    putOnClipboard(as?.(text) ?? { text }).then(
       () => setCopied(true),
       () => toast(t('common.copyFailed'), { id: 'copy-failed', tone: 'bad' }),
     );

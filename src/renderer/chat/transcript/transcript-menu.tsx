@@ -1,12 +1,26 @@
 import { type MouseEvent, useState } from 'react';
+import {
+  type Copied,
+  copiedAsTyped,
+  copiedParts,
+  copiedSelection,
+  copiedTogether,
+  putOnClipboard,
+} from '../../copying/index.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import { MenuAt, MenuItem, type MenuPlace, menuPlace, toast } from '../../ui/index.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { copiedAnswer } from './markdown/copied-answer.ts';
 import { bubbleText } from './message/bubble-text.ts';
+
+const SLICE_MS = 30;
+/** Whoever waited this long may have pasted too early. */
+const NOTICED_MS = 1000;
 
 interface Opened {
   place: MenuPlace;
-  selected: string;
+  selected: Copied;
   link: string | undefined;
   /** The text of the message under the pointer. */
   message: Element | null;
@@ -24,21 +38,34 @@ export function useTranscriptMenu(rows: () => readonly ChatMessage[]) {
     event.preventDefault();
     setOpened({
       place: menuPlace(event),
-      selected: getSelection()?.toString() ?? '',
+      selected: copiedSelection(),
       link: target.closest('a')?.getAttribute('href') ?? undefined,
       message: target.closest('.unit')?.querySelector('.prose, .said > p') ?? null,
     });
   }
 
-  function copy(text: string) {
-    window.ostrelAPI.copyToClipboard(text).catch(() => toast(t('common.copyFailed'), { tone: 'bad' }));
+  async function copy(copied: Copied, done?: () => void) {
+    await putOnClipboard(copied).then(done, () => toast(t('common.copyFailed'), { tone: 'bad' }));
   }
 
-  function chatAsText(): string {
-    const said = rows()
-      .filter(isBubbleMessage)
-      .map((row) => ({ name: row.role === 'user' ? t('reading.you') : 'Quorvel', text: bubbleText(row).trim() }));
-    return said.flatMap(({ name, text }) => (text ? `**${name}:**\n\n${text}` : [])).join('\n\n');
+  async function copyChat() {
+    const began = performance.now();
+    const texts: Copied[] = [];
+    let restedAt = began;
+    for (const row of rows().filter(isBubbleMessage)) {
+      const text = bubbleText(row).trim();
+      if (!text) continue;
+      const isUser = row.role === 'user';
+      const name = `${isUser ? t('reading.you') : 'Quorvel'}:`;
+      texts.push(copiedParts([{ tag: 'p', parts: [{ tag: 'strong', parts: [name] }] }]));
+      texts.push(isUser ? copiedAsTyped(text) : copiedAnswer(text));
+      if (performance.now() - restedAt < SLICE_MS) continue;
+      await pause(0); // Thousands of answers take seconds, in which the window goes on.
+      restedAt = performance.now();
+    }
+    await copy(copiedTogether(texts), () => {
+      if (performance.now() - began > NOTICED_MS) toast(t('common.copied'));
+    });
   }
 
   if (!opened) return { onContextMenu, menu: null };
@@ -50,12 +77,14 @@ export function useTranscriptMenu(rows: () => readonly ChatMessage[]) {
       label={t('chat.historyRegion')}
       onClose={() => setOpened(undefined)}
     >
-      {selected && <MenuItem onSelect={() => copy(selected)}>{t('common.copy')}</MenuItem>}
-      {link && <MenuItem onSelect={() => copy(link.replace(/^mailto:/i, ''))}>{t('reading.copyLink')}</MenuItem>}
+      {selected.text && <MenuItem onSelect={() => copy(selected)}>{t('common.copy')}</MenuItem>}
+      {link && (
+        <MenuItem onSelect={() => copy({ text: link.replace(/^mailto:/i, '') })}>{t('reading.copyLink')}</MenuItem>
+      )}
       {message && (
         <MenuItem onSelect={() => getSelection()?.selectAllChildren(message)}>{t('reading.selectMessage')}</MenuItem>
       )}
-      <MenuItem onSelect={() => copy(chatAsText())}>{t('reading.copyChat')}</MenuItem>
+      <MenuItem onSelect={() => void copyChat()}>{t('reading.copyChat')}</MenuItem>
     </MenuAt>
   );
   return { onContextMenu, menu };

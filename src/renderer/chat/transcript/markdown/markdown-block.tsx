@@ -1,66 +1,37 @@
-import { type ComponentProps, createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
+import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
-import remarkBreaks from 'remark-breaks';
-import remarkCjkFriendly from 'remark-cjk-friendly';
-import remarkCjkStrikethrough from 'remark-cjk-friendly-gfm-strikethrough';
-import remarkGfm from 'remark-gfm';
 import { useI18n } from '../../../i18n/index.ts';
 import { ErrorBoundary } from '../../../ui/index.ts';
 import { raise } from '../../../window-events.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
 import { CodeBlock } from './code-block.tsx';
-import { isTooIntricate } from './intricacy.ts';
-import { LONGEST_BLOCK } from './markdown-blocks.ts';
-import { meantLines } from './meant-lines.ts';
-import { keepSigns } from './meant-signs.ts';
-import { placeMedia, withMediaMarks } from './media-marks.ts';
 import { PlainText } from './plain-text.tsx';
-import { dropStandIns, RESERVED, withAddressEnds, withStandIns } from './stand-ins.ts';
+import { type ReadingOptions, readingOf } from './reading.ts';
 import { cellStyle } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
 
-type Plugins = NonNullable<ComponentProps<typeof ReactMarkdown>['remarkPlugins']>;
-
-/** Figures such as 10~20 are no struck out text, and Chinese sets no blanks around what it stresses. */
-const TWO_TILDES = { singleTilde: false };
-const READERS: Plugins = [
-  [remarkGfm, TWO_TILDES],
-  remarkCjkFriendly,
-  [remarkCjkStrikethrough, TWO_TILDES],
-  keepSigns,
-  dropStandIns,
-];
-
-/** An embedded one is long, but only its mark is read. */
-const PICTURE = /\(data:image\/[^()\s]+(?=[)\s])/g;
-
-interface MarkdownBlockProps {
+interface MarkdownBlockProps extends ReadingOptions {
   text: string;
   id: string;
-  /** Its line ends stay: a model writes them where it means them. In a document they only fit its lines to a width. */
-  isModels: boolean;
-  /** More of it is on its way. */
-  grows?: boolean;
 }
 
 /** A paragraph, list, table or piece of code. One that can't be read in time, or at all, stands as it was written. */
 export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, grows }: MarkdownBlockProps) {
   const { t } = useI18n();
-  const isShort = text.length <= LONGEST_BLOCK || text.replace(PICTURE, '').length <= LONGEST_BLOCK;
-  const mayFit = isShort && !RESERVED.test(text);
-  const { marked, media } = mayFit ? withMediaMarks(withAddressEnds(text)) : { marked: text, media: [] };
+  const reading = readingOf(text, { isModels, grows });
   const asWritten = <AsWritten text={text} id={id} />;
-  if (!mayFit || marked.length > LONGEST_BLOCK || isTooIntricate(marked)) return asWritten;
+  if (!reading) return asWritten;
+  const { media, remarkPlugins, written } = reading;
   return (
     <ErrorBoundary fallback={() => asWritten}>
       <BlockContext value={{ id, media }}>
         <ReactMarkdown
-          remarkPlugins={[...READERS, ...(isModels ? [remarkBreaks] : []), [placeMedia, media]]}
+          remarkPlugins={remarkPlugins}
           remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
           components={MARKDOWN_COMPONENTS}
         >
-          {meantLines(withStandIns(marked, grows), { isModels, grows })}
+          {written}
         </ReactMarkdown>
       </BlockContext>
     </ErrorBoundary>

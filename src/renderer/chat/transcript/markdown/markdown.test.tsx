@@ -1,5 +1,6 @@
 import { render } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { copiedAnswer } from './copied-answer.ts';
 import { AgentMarkdown } from './markdown.tsx';
 
 function drawn(text: string, grows = false): string {
@@ -107,4 +108,35 @@ test.each([
   const began = performance.now();
   drawn(text, true);
   expect(performance.now() - began).toBeLessThan(10_000);
+});
+
+test.each([
+  [
+    '## Plan\n\nDear **Mr Wang**,\nsee [it](https://a.example/p).',
+    'Plan\n\nDear Mr Wang,\nsee it (https://a.example/p).',
+    '<h2>Plan</h2><p>Dear <strong>Mr Wang</strong>,<br>see <a href="https://a.example/p">it</a>.</p>',
+  ],
+  [
+    '3. a\n   - b\n   - [x] c\n\n   ```py\n   def f():\n     pass\n   ```\n7. d',
+    '3. a\n   - b\n   - ☑ c\ndef f():\n  pass\n7. d',
+    '<ol start="3"><li value="3"><p>a</p><ul><li>b</li><li>☑ c</li></ul><pre><code>def f():  pass</code></pre></li><li value="7"><p>d</p></li></ol>',
+  ],
+  [
+    '|a|b|\n|-|-|\n|`1`|/tmp/x.pdf|',
+    'a\tb\n1\t/tmp/x.pdf',
+    '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td><code>1</code></td><td>/tmp/x.pdf</td></tr></tbody></table>',
+  ],
+  [
+    '```py\n  if a < b:\n\n    **c**\n```',
+    '  if a < b:\n\n    **c**',
+    '<pre><code>  if a &#60; b:    **c**</code></pre>',
+  ],
+  [
+    '![x](https://a.example/x.png) <img src=x onerror=y> [z](javascript:z)',
+    'x.png (https://a.example/x.png) <img src=x onerror=y> z',
+    '<p><a href="https://a.example/x.png">x.png</a> &#60;img src=x onerror=y&#62; z</p>',
+  ],
+])('%j is copied as it is shown', (written, text, html) => {
+  const copied = copiedAnswer(written);
+  expect([copied.text, copied.html?.replaceAll('\n', '')]).toEqual([text, html]);
 });

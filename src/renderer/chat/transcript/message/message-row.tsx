@@ -5,6 +5,7 @@ import { AttachmentChips } from '../../attachments/index.ts';
 import type { BubbleMessage } from '../../rows/index.ts';
 import { useOneAtATime } from '../../use-one-at-a-time.ts';
 import type { RowActions } from '../actions.ts';
+import { copiedAnswer } from '../markdown/copied-answer.ts';
 import { AgentMarkdown } from '../markdown/markdown.tsx';
 import { PlainText } from '../markdown/plain-text.tsx';
 import { asksForApproval, bubbleText } from './bubble-text.ts';
@@ -24,7 +25,8 @@ export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, req
   const { t } = useI18n();
   const text = useMemo(() => bubbleText(msg), [msg]);
   const hasText = /\S/.test(text);
-  const copy = hasText && !isLoading && <CopyButton text={text} label={t('chat.copyMessage')} />;
+  const copied = msg.role === 'user' ? undefined : copiedAnswer;
+  const copy = hasText && !isLoading && <CopyButton text={text} as={copied} label={t('chat.copyMessage')} />;
 
   if (msg.isSlashLoader) {
     return (
