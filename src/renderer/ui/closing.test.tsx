@@ -1,8 +1,13 @@
 import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { AfterChoiceContext } from './after-choice.ts';
 import { KEEPS_FOCUS } from './keeps-focus.ts';
+import { Menu, MenuItem } from './menu.tsx';
 import { AppModal, AppModalTitle } from './modal.tsx';
 import { PageFrame } from './page-frame.tsx';
+import { Popover } from './popover.tsx';
 import { Toasts, toast } from './toast.tsx';
 import { useConfirm } from './use-confirm.tsx';
 
@@ -74,3 +79,41 @@ test('what is removed with its button hands the focus to the next row, and the l
   expect(await remove('one', ['two'])).toBe(screen.getByText('two').parentElement);
   expect(await remove('two', [])).toBe(screen.getByRole('heading'));
 });
+
+function Picker({ kind }: { kind: string }) {
+  const [open, setOpen] = useState(false);
+  const given = { open, onOpenChange: setOpen, trigger: <button type="button">Model</button> };
+  return kind === 'menu' ? (
+    <Menu {...given}>
+      <MenuItem>Choice</MenuItem>
+    </Menu>
+  ) : (
+    <Popover {...given} label="Models">
+      <button type="button" onClick={() => setOpen(false)}>
+        Choice
+      </button>
+    </Popover>
+  );
+}
+
+test.each(['menu', 'popover'])(
+  'a choice in a %s leads to the field that it belongs to, Escape to its button',
+  async (kind) => {
+    render(
+      <AfterChoiceContext value={() => screen.getByRole('textbox').focus()}>
+        <textarea />
+        <Picker kind={kind} />
+      </AfterChoiceContext>,
+    );
+    const focused = () => document.activeElement?.tagName;
+    for (const [leave, heir] of [
+      [() => userEvent.keyboard('{Escape}'), 'BUTTON'],
+      [() => userEvent.click(screen.getByText('Choice')), 'TEXTAREA'],
+      [() => userEvent.keyboard('{Escape}'), 'BUTTON'],
+    ] as const) {
+      await userEvent.click(screen.getByText('Model'));
+      await leave();
+      await vi.waitFor(() => expect(focused()).toBe(heir));
+    }
+  },
+);

@@ -1,5 +1,6 @@
 /** The shared pieces that every screen is made of. What is only looks are class names: see the style sheets here. */
 
+export { AfterChoiceContext } from './after-choice.ts';
 export { ProfileAvatar } from './avatar.tsx';
 export { Boundary, DrawingFailure } from './boundary.tsx';
 export { Button, IconButton } from './button.tsx';

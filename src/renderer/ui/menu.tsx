@@ -1,7 +1,7 @@
 import { DropdownMenu } from 'radix-ui';
 import { type ReactElement, type ReactNode, useRef } from 'react';
+import { useWayBack } from './after-choice.ts';
 import { classes } from './classes.ts';
-import { moveFocus } from './focus.ts';
 import { Icon, type IconName } from './icon.tsx';
 
 interface MenuProps {
@@ -16,7 +16,8 @@ interface MenuProps {
 
 export function Menu({ trigger, open, onOpenChange, side, className, children }: MenuProps) {
   const button = useRef<HTMLButtonElement>(null);
-  const leftByPress = useRef(false);
+  const leftBy = useRef<'choice' | 'escape' | 'press'>('choice');
+  const goBack = useWayBack(button);
   return (
     <DropdownMenu.Root open={open} onOpenChange={onOpenChange} modal={false}>
       <DropdownMenu.Trigger ref={button} asChild>
@@ -30,14 +31,17 @@ export function Menu({ trigger, open, onOpenChange, side, className, children }:
           sideOffset={4}
           collisionPadding={8}
           loop
+          onEscapeKeyDown={() => {
+            leftBy.current = 'escape';
+          }}
           onInteractOutside={() => {
-            leftByPress.current = true;
+            leftBy.current = 'press';
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            // What was pressed beside the menu keeps the focus, and so does what a choice has led to.
-            if (!leftByPress.current && document.activeElement === document.body) moveFocus(button.current);
-            leftByPress.current = false;
+            // What was pressed beside the menu keeps the focus.
+            if (leftBy.current !== 'press') goBack(leftBy.current === 'choice');
+            leftBy.current = 'choice';
           }}
         >
           {children}

@@ -1,5 +1,6 @@
 import { Popover as Radix } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useRef } from 'react';
+import { useWayBack } from './after-choice.ts';
 import { classes } from './classes.ts';
 
 interface PopoverProps {
@@ -25,9 +26,19 @@ export function Popover({
   className,
   children,
 }: PopoverProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  /** Otherwise its owner closes it, after a choice. */
+  const isLeft = useRef(false);
+  const goBack = useWayBack(button);
+  function change(opens: boolean) {
+    isLeft.current = !opens;
+    onOpenChange?.(opens);
+  }
   return (
-    <Radix.Root open={open} onOpenChange={onOpenChange}>
-      <Radix.Trigger asChild>{trigger}</Radix.Trigger>
+    <Radix.Root open={open} onOpenChange={change}>
+      <Radix.Trigger ref={button} asChild>
+        {trigger}
+      </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
           className={classes('menu', className)}
@@ -36,6 +47,13 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={8}
+          onCloseAutoFocus={(event) => {
+            if (!isLeft.current) {
+              event.preventDefault();
+              goBack(true);
+            }
+            isLeft.current = false;
+          }}
         >
           {children}
         </Radix.Content>

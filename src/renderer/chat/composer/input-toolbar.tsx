@@ -1,6 +1,7 @@
 import {
   type MouseEvent,
   type ReactNode,
+  useContext,
   useEffect,
   useEffectEvent,
   useId,
@@ -9,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { IconButton } from '../../ui/index.ts';
+import { AfterChoiceContext, IconButton } from '../../ui/index.ts';
 import { lacksRoomAbove, measureLayout, type ToolbarLayout } from './toolbar-layout.ts';
 
 interface InputToolbarProps {
@@ -32,6 +33,7 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
   const toolbar = useRef<HTMLDivElement>(null);
   const group = useRef<HTMLDivElement>(null);
   const more = useRef<HTMLButtonElement>(null);
+  const goOnTyping = useContext(AfterChoiceContext);
   const naturalWidth = useRef(0);
   /** What had the focus when the layout last changed. */
   const focused = useRef<HTMLElement | null>(null);
@@ -98,10 +100,13 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
     };
   }, [open]);
 
-  function onGroupClick({ target, currentTarget }: MouseEvent) {
+  function onGroupClick({ target, currentTarget, detail }: MouseEvent) {
     const button = (target as Element).closest('button');
     const opensMore = button?.matches('[aria-haspopup], [aria-expanded="true"], [data-input-toolbar-picker]');
-    if (open && button && currentTarget.contains(button) && !opensMore) close(button === document.activeElement);
+    if (!button || !currentTarget.contains(button) || opensMore) return;
+    if (open) close(button === document.activeElement);
+    // Keys stay with the switch that they pressed.
+    if (detail > 0) goOnTyping?.();
   }
 
   const slots = [

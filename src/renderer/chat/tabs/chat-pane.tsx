@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
-import { DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
+import { AfterChoiceContext, DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
 import { Chat } from '../page/index.ts';
 import { panelId, tabId } from './element-ids.ts';
 import type { ChatTabs } from './tabs.ts';
@@ -23,44 +23,46 @@ export function ChatPane(props: ChatPaneProps) {
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
   useEffect(() => tabs.handleInSight(shown ? activeRunId : undefined), [tabs, shown, activeRunId]);
   return (
-    <div className="chat-pane" inert={!shown}>
-      {mounted.map((run) => {
-        const active = run.runId === activeRunId;
-        return (
-          <div
-            key={run.runId}
-            id={panelId(run.runId)}
-            role="tabpanel"
-            aria-labelledby={tabId(run.runId)}
-            inert={!(shown && active)}
-          >
-            <ErrorBoundary
-              key={run.revivals}
-              onFailure={() => tabs.handleRunBroken(run.runId)}
-              fallback={() => <DrawingFailure again={() => tabs.reviveRun(run.runId)} />}
+    <AfterChoiceContext value={tabs.handleChosenBeside}>
+      <div className="chat-pane" inert={!shown}>
+        {mounted.map((run) => {
+          const active = run.runId === activeRunId;
+          return (
+            <div
+              key={run.runId}
+              id={panelId(run.runId)}
+              role="tabpanel"
+              aria-labelledby={tabId(run.runId)}
+              inert={!(shown && active)}
             >
-              <Chat
-                tabs={tabs}
-                runId={run.runId}
-                profile={run.profile}
-                activity={run.activity}
-                draftBinding={tabs.draftOf(run)}
-                initialMessages={run.seed}
-                earlierMessages={run.earlier}
-                initialSessionId={run.sessionId}
-                cutOff={run.cutOff}
-                active={active}
-                inSight={shown && active}
-                leaving={active && opening}
-                onOpenWorkScenarios={onOpenWorkScenarios}
-                backgroundClosed={run.activity.backgroundClosed}
-                backendUpdateRunning={backendUpdateRunning}
-                onLocalBackendFailure={onLocalBackendFailure}
-              />
-            </ErrorBoundary>
-          </div>
-        );
-      })}
-    </div>
+              <ErrorBoundary
+                key={run.revivals}
+                onFailure={() => tabs.handleRunBroken(run.runId)}
+                fallback={() => <DrawingFailure again={() => tabs.reviveRun(run.runId)} />}
+              >
+                <Chat
+                  tabs={tabs}
+                  runId={run.runId}
+                  profile={run.profile}
+                  activity={run.activity}
+                  draftBinding={tabs.draftOf(run)}
+                  initialMessages={run.seed}
+                  earlierMessages={run.earlier}
+                  initialSessionId={run.sessionId}
+                  cutOff={run.cutOff}
+                  active={active}
+                  inSight={shown && active}
+                  leaving={active && opening}
+                  onOpenWorkScenarios={onOpenWorkScenarios}
+                  backgroundClosed={run.activity.backgroundClosed}
+                  backendUpdateRunning={backendUpdateRunning}
+                  onLocalBackendFailure={onLocalBackendFailure}
+                />
+              </ErrorBoundary>
+            </div>
+          );
+        })}
+      </div>
+    </AfterChoiceContext>
   );
 }

@@ -35,6 +35,10 @@ export function createInputFocus(first: string) {
     wantIfLost(runId: string): void {
       if (document.activeElement === document.body) this.want(runId);
     },
+    /** Something was chosen beside the input: whoever did goes on typing, unless the choice has led elsewhere. */
+    wantAfterChoice(runId: string): void {
+      if (document.activeElement?.matches('body, .input-toolbar *')) this.want(runId);
+    },
     /** After a tab has gone: whoever is closing several from the list of tabs stays there. */
     wantAfterClose(runId: string): void {
       const list = document.activeElement?.closest('.open-tabs[data-state="open"]');

@@ -129,6 +129,7 @@ export function createReports(
     reportVoiceRetention,
     registerRunStop,
     handleInputReady: state.inputFocus.handleInputReady,
+    handleChosenBeside: () => state.inputFocus.wantAfterChoice(state.view().activeRunId),
     handleScrollPositionChange,
     handleDraftPrepared,
   };
