@@ -143,9 +143,12 @@ describe('the picker', () => {
     expect(chosen.mock.calls).toMatchObject(expected ? [[expected]] : []);
   });
 
-  test('a name that was sought in vain can be used as it is', () => {
+  test('a name that was sought in vain can be used as it is, but a sentence is none', () => {
     const chosen = open([row('m')]);
     const search = screen.getByRole('textbox', { name: t('chat.searchModels') });
+    fireEvent.change(search, { target: { value: 'fix the bug' } });
+    fireEvent.keyDown(search, { key: 'Enter' });
+    expect(chosen).not.toHaveBeenCalled();
     fireEvent.change(search, { target: { value: 'new-one ' } });
     fireEvent.click(screen.getByRole('button', { name: 'Use “new-one”' }));
     expect(chosen.mock.calls).toEqual([[{ ...route, model: 'new-one' }]]);

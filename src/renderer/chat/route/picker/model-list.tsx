@@ -73,6 +73,8 @@ export function ModelList(props: ModelListProps) {
   const noneText = props.listed ? 'modelChoice.noneSaved' : props.listed === false && 'providers.loadFailed';
   const emptyText = options.length > 0 ? 'modelChoice.noMatch' : noneText;
   const sought = search.trim();
+  /** No model's name is a sentence; the field below takes any. */
+  const mayBeName = sought !== '' && !/\s/.test(sought);
   const first = groups[0]?.models[0];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrows walk between the controls inside.
@@ -84,7 +86,7 @@ export function ModelList(props: ModelListProps) {
         spellCheck={false}
         value={search}
         onChange={(event) => setSearch(event.target.value)}
-        onKeyDown={onEnter(() => sought && (first ? request(first, onSelectModel) : submitName(sought)))}
+        onKeyDown={onEnter(() => sought && (first ? request(first, onSelectModel) : mayBeName && submitName(sought)))}
       />
       <div className="scroll" onScroll={() => setDetail(undefined)}>
         {catalogStatus === 'loading' && (
@@ -103,7 +105,7 @@ export function ModelList(props: ModelListProps) {
           </div>
         )}
         {groups.length === 0 && emptyText && <p className="note faint">{t(emptyText)}</p>}
-        {sought && !first && (
+        {mayBeName && !first && (
           <Button size="small" icon="edit" onClick={() => submitName(sought)}>
             <span className="cut">{t('modelChoice.useName', { name: sought })}</span>
           </Button>
