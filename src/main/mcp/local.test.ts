@@ -2,6 +2,7 @@ import { chmodSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { emptyBinding } from '../box-manifest/manifest.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
+import { withArguments } from './command-line.ts';
 import { localMcpServers } from './local.ts';
 import { parseCatalogOutput } from './output.ts';
 
@@ -25,6 +26,22 @@ test("a box's server is read-only, a name is taken once, and a name with a dot i
     { name: 'box-kb', boxReadOnly: true },
     { name: 'a.b', enabled: false },
   ]);
+});
+
+test.each([
+  ['npx -y @scope/server-filesystem /tmp', 'npx', '-y', '@scope/server-filesystem', '/tmp'],
+  [`uvx serve "My files" 'a "b"' --at=My\\ docs`, 'uvx', 'serve', 'My files', 'a "b"', '--at=My docs'],
+  ['npx serve C:\\one\\ D:\\two', 'npx', 'serve', 'C:\\one\\', 'D:\\two'],
+  ['C:\\Program Files\\nodejs\\npx.cmd', 'C:\\Program Files\\nodejs\\npx.cmd'],
+  ['C:\\Program Files\\nodejs\\npx.cmd -y serve', 'C:\\Program Files\\nodejs\\npx.cmd', '-y', 'serve'],
+  ['"C:\\Program Files\\serve.exe" all', 'C:\\Program Files\\serve.exe', 'all'],
+  ['/opt/My tools/serve all', '/opt/My tools/serve', 'all'],
+  ['/opt/My tools/serve', '/opt/My tools/serve'],
+  ['/gone/My tools/serve', '/gone/My tools/serve'],
+])('the line %s names a program and its arguments', (line, command, ...args) => {
+  const isFile = (path: string) => path === '/opt/My tools/serve';
+  const input = { name: 'a', type: 'stdio', command: line, args: [] as string[] } as const;
+  expect(withArguments(input, isFile)).toEqual({ ...input, command, args });
 });
 
 test('a row shows no key that stands among the arguments', async () => {

@@ -1,3 +1,4 @@
+import { existsSync, statSync } from 'node:fs';
 import { isMcpName, type McpServer, mcpRefusal } from '../../shared/engine/mcp.ts';
 import { fieldsOf } from '../../shared/record.ts';
 import { profileOwnership } from '../box-manifest/index.ts';
@@ -5,6 +6,7 @@ import { editConfig } from '../engine-files/index.ts';
 import { assertProfileExists, enginePaths, profileHome, profilePaths } from '../profile-paths/index.ts';
 import { inYamlFile, openYaml, settledBytes, type YamlSession } from '../shared-files/index.ts';
 import { runMcpCommand } from './command.ts';
+import { withArguments } from './command-line.ts';
 import { connectionOf, entryOf, type McpConnection, serverOf } from './entries.ts';
 import { parseCatalogOutput, parseTestOutput } from './output.ts';
 import type { McpServers } from './servers.ts';
@@ -12,6 +14,8 @@ import type { McpServers } from './servers.ts';
 const SERVERS = 'mcp_servers';
 const TEST_MS = 30_000;
 const INSTALL_MS = 300_000;
+
+const isFile = (path: string) => existsSync(path) && statSync(path).isFile();
 
 /** The servers that the active box owns. */
 function boxMcpKeys(profile: string): Set<string> {
@@ -62,7 +66,8 @@ export function localMcpServers(profile: string): McpServers {
     identity: profileHome(profile),
     list: async () => listLocalMcpServers(profile),
     async add(input) {
-      if (!addLocalMcpServer(profile, input.name, connectionOf(input))) throw mcpRefusal('mcp-exists');
+      if (!addLocalMcpServer(profile, input.name, connectionOf(withArguments(input, isFile))))
+        throw mcpRefusal('mcp-exists');
     },
     remove: async (name) => change(name, (config) => config.remove([SERVERS, name])),
     setEnabled: async (name, enabled) =>

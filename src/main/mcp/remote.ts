@@ -2,6 +2,7 @@ import { type McpCatalogEntry, type McpRefusal, mcpRefusal } from '../../shared/
 import { fieldsOf, listOf, textOf } from '../../shared/record.ts';
 import { type RemoteRequestConfig, RemoteRequestError, remoteRequestJson } from '../remote/index.ts';
 import { digest } from '../shared-files/index.ts';
+import { withArguments } from './command-line.ts';
 import { serverOf } from './entries.ts';
 import type { McpServers } from './servers.ts';
 
@@ -37,7 +38,8 @@ export function remoteMcpServers(
     identity: digest(JSON.stringify(place)),
     list: async () =>
       records((await mcpApi('GET', 'servers')).servers).map((entry) => serverOf(textOf(entry.name), entry)),
-    async add({ name, type, url, command, args = [], env = {}, auth }) {
+    async add(input) {
+      const { name, type, url, command, args = [], env = {}, auth } = withArguments(input);
       await mcpApi('POST', 'servers', { name, ...(type === 'http' ? { url } : { command }), args, env, auth });
     },
     remove: async (name) => void (await mcpApi('DELETE', server(name))),
