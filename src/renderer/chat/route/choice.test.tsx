@@ -184,7 +184,7 @@ describe('the picker', () => {
   });
 });
 
-test('a late read never undoes a chosen effort, and a failed write shows what is stored', async () => {
+test('a late read never undoes a chosen effort; a failed write shows what is stored, and so does the window’s return', async () => {
   const first = Promise.withResolvers<string>();
   const getConfig = vi.fn().mockReturnValueOnce(first.promise).mockReturnValue('MAX ');
   const setConfig = vi.fn().mockReturnValueOnce(true).mockRejectedValue(new Error('file-busy'));
@@ -195,4 +195,7 @@ test('a late read never undoes a chosen effort, and a failed write shows what is
   expect(result.current.reasoningEffort).toBe('low');
   await act(() => expect(result.current.setReasoningEffort('none')).rejects.toThrow('file-busy'));
   expect(result.current.reasoningEffort).toBe('xhigh');
+  getConfig.mockReturnValue('medium');
+  await act(async () => void fireEvent.focus(window));
+  expect(result.current.reasoningEffort).toBe('medium');
 });

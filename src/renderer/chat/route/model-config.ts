@@ -147,6 +147,10 @@ export function createModelConfig(profile: string | undefined, canAdoptDefault: 
         forget();
         void reload();
       }),
+      // `config.yaml` may have been edited by hand meanwhile.
+      onWindowEvent('focus', () => {
+        if (get().settled && canAdoptDefault()) void readRoute(canAdoptDefault);
+      }),
       onWindowEvent('model-catalog-refresh-result', ({ detail }) => {
         if (detail.profile === profile) set({ catalogStatus: statusAfter(detail.status) });
       }),

@@ -116,6 +116,17 @@ test('a new default reaches a chat that nobody has used, and only for its profil
   expect(await announce('work')).toBe('old');
   untouched = true;
   expect(await announce('work')).toBe('new');
+
+  // Edited by hand, which nobody announces.
+  const comeBack = async () => {
+    await act(async () => void window.dispatchEvent(new Event('focus')));
+    return result.current.config.model;
+  };
+  model = 'edited';
+  untouched = false;
+  expect(await comeBack()).toBe('new');
+  untouched = true;
+  expect(await comeBack()).toBe('edited');
 });
 
 test('what an engine out of reach didn’t tell is read once its line is back, and only that', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { canonicalizeReasoningEffort } from '../../../../shared/chat/reasoning-effort.ts';
 import { createLatest } from '../../../latest.ts';
 import { createStore, useStore } from '../../../store.ts';
+import { onWindowEvent } from '../../../window-events.ts';
 
 /** One value of a profile's `config.yaml`, and how the toolbar shows it. */
 interface Setting<Value> {
@@ -26,6 +27,9 @@ function createSetting<Value>({ key, read, write }: Setting<Value>, profile: str
     set(value);
     try {
       await window.ostrelAPI.setConfig(key, write(value), profile);
+      if (!isNewest()) return;
+      choices.forget(); // What was read meanwhile may be of before.
+      set(value);
     } catch (error) {
       if (isNewest()) await showStored(before);
       throw error;
@@ -35,11 +39,13 @@ function createSetting<Value>({ key, read, write }: Setting<Value>, profile: str
   return { get, subscribe, showStored, choose };
 }
 
-/** Read anew whenever its tab comes into view: another chat of the profile may have changed it. */
+/** Read anew whenever its tab or the window comes into view: another chat, or an editor, may have changed it. */
 function useSetting<Value>(setting: Setting<Value>, profile: string, active: boolean) {
   const source = useMemo(() => createSetting(setting, profile), [setting, profile]);
   useEffect(() => {
-    if (active) void source.showStored();
+    if (!active) return;
+    void source.showStored();
+    return onWindowEvent('focus', () => void source.showStored());
   }, [source, active]);
   return [useStore(source), source.choose] as const;
 }
