@@ -1,4 +1,4 @@
-import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -117,3 +117,54 @@ test.each(['menu', 'popover'])(
     }
   },
 );
+
+function Row({ remove }: { remove(): void }) {
+  const [asks, setAsks] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setAsks(true)}>
+        Delete…
+      </button>
+      <AppModal open={asks} onOpenChange={setAsks}>
+        <AppModalTitle>Delete this chat?</AppModalTitle>
+        <button type="button" onClick={remove}>
+          Delete
+        </button>
+      </AppModal>
+    </>
+  );
+}
+
+test('the second press of a double click doesn’t count in the dialog that the first has opened', () => {
+  const remove = vi.fn();
+  render(<Row remove={remove} />);
+  const press = (name: string, detail: number) => {
+    const button = screen.getByText(name);
+    for (const type of ['mouseDown', 'mouseUp', 'click'] as const) fireEvent[type](button, { detail });
+  };
+  press('Delete…', 1);
+  press('Delete', 2);
+  fireEvent.click(screen.getByText('Delete'), { detail: 0 }); // by a key
+  expect(remove).toHaveBeenCalledTimes(1);
+  press('Delete', 1);
+  press('Delete', 2);
+  expect(remove).toHaveBeenCalledTimes(3);
+});
+
+test('a notice can be closed beside a dialog that stays open', async () => {
+  const close = vi.fn();
+  render(
+    <>
+      <AppModal open onOpenChange={close}>
+        <AppModalTitle>New task</AppModalTitle>
+      </AppModal>
+      <Toasts closeLabel="Close" />
+    </>,
+  );
+  act(() => void toast('Backup created', { tone: 'ok' }));
+  const notice = screen.getByText('Backup created').closest<HTMLElement>('.toast');
+  await userEvent.click(within(notice as HTMLElement).getByLabelText('Close'), { pointerEventsCheck: 0 });
+  await act(() => new Promise((resolve) => setTimeout(resolve, 20)));
+  expect(screen.queryByText('Backup created')).toBeNull();
+  expect(close).not.toHaveBeenCalled();
+});

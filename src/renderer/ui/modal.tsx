@@ -5,6 +5,7 @@ import { Button } from './button.tsx';
 import { classes } from './classes.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import { moveFocus, opener } from './focus.ts';
+import { exchangeUnderPointer, pressBeganIn } from './presses.ts';
 
 /** True while the main screen is covered by the sign-in gate: its dialogs close, and none opens. */
 export const AppModalBlockedContext = createContext(false);
@@ -101,6 +102,12 @@ export function AppModal(props: AppModalProps) {
   }, [blocked, present]);
 
   useEffect(() => {
+    if (!open) return;
+    exchangeUnderPointer();
+    return exchangeUnderPointer; // as it goes
+  }, [open]);
+
+  useEffect(() => {
     if (open || !present) return;
     let current = true;
     const all = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
@@ -130,6 +137,7 @@ export function AppModal(props: AppModalProps) {
             onEscapeKeyDown={(event) =>
               (event.isComposing || isIn('[data-takes-escape]', event)) && event.preventDefault()
             }
+            onPointerDownOutside={(event) => pressBeganIn('.toasts') && event.preventDefault()}
             onInteractOutside={(event) => isIn('.toasts', event) && event.preventDefault()}
             onOpenAutoFocus={(event) => {
               event.preventDefault();
