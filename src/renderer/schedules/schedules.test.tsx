@@ -34,7 +34,7 @@ async function open(jobs: Partial<CronJob>[], approved: object[]) {
     getEnv: () => ({ ...env }),
     setEnv: (key: string, value: string) => void Object.assign(env, { [key]: value }),
   });
-  render(<Schedules profile="default" visible />);
+  return render(<Schedules profile="default" visible />);
 }
 
 test('a messenger is called as on the page that connects it, and who chose a recipient isn’t asked for one again', async () => {
@@ -67,4 +67,25 @@ test('every open task names the one who gets its results, whoever chose them whe
     await userEvent.selectOptions(field, await within(field).findByText(name));
     await expect.poll(() => shown().map((it) => it.selectedOptions[0]?.text)).toEqual([name, name]);
   }
+});
+
+test('a paused task keeps its row until the page comes in front again', async () => {
+  const at = (day: number) => `2030-01-0${day}T09:00:00+08:00`;
+  const jobs = [
+    { ...job, next_run_at: at(2) },
+    { ...job, id: '2', name: '晨报', next_run_at: at(1) },
+  ];
+  const page = await open(jobs, []);
+  const names = () => screen.getAllByText(/^(汇总库存|晨报)$/).map((it) => it.textContent);
+  await screen.findByText('晨报');
+  expect(names()).toEqual(['晨报', '汇总库存']);
+  Object.assign(window.ostrelAPI, {
+    pauseCronJob: async () => Object.assign(jobs[1] as object, { state: 'paused' }) && { success: true },
+  });
+  await userEvent.click(screen.getByText('晨报'));
+  await userEvent.click(screen.getByRole('button', { name: '暂停' }));
+  await screen.findByText('已暂停');
+  expect(names()).toEqual(['晨报', '汇总库存']);
+  for (const visible of [false, true]) page.rerender(<Schedules profile="default" visible={visible} />);
+  await expect.poll(names).toEqual(['汇总库存', '晨报']);
 });

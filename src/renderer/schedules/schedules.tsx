@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import type { CronJob } from '../../shared/engine/schedules.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { startGateway } from '../messaging/index.ts';
@@ -8,8 +7,6 @@ import { CreateDialog } from './create-dialog.tsx';
 import { JobRow } from './job-row.tsx';
 import { useJobs } from './use-jobs.ts';
 import './schedules.css';
-
-const nextRun = (job: CronJob) => (job.state === 'active' && Date.parse(job.next_run_at ?? '')) || Number.MAX_VALUE;
 
 export function Schedules({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
@@ -47,18 +44,16 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
       )}
       {jobs && jobs.length > 0 && (
         <div className="list">
-          {jobs
-            .toSorted((one, other) => nextRun(one) - nextRun(other))
-            .map((job) => (
-              <JobRow
-                key={job.id}
-                job={job}
-                view={view}
-                profile={profile}
-                reload={loadJobs}
-                onRecipientChosen={loadTargets}
-              />
-            ))}
+          {jobs.map((job) => (
+            <JobRow
+              key={job.id}
+              job={job}
+              view={view}
+              profile={profile}
+              reload={loadJobs}
+              onRecipientChosen={loadTargets}
+            />
+          ))}
         </div>
       )}
       {showCreate && (

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ConnectionMode } from '../../shared/engine/connection.ts';
 import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -8,8 +8,10 @@ import { usePolling } from '../use-polling.ts';
 
 const REFRESH_MS = 5000;
 
+const nextRun = (job: CronJob) => (job.state === 'active' && Date.parse(job.next_run_at ?? '')) || Number.MAX_VALUE;
+
 export interface JobsView {
-  /** Absent until they were read once; a failed read keeps the last ones. */
+  /** The next to run leads. Absent until they were read once; a failed read keeps the last ones. */
   jobs?: CronJob[];
   jobsLoadFailed?: boolean;
   /** Absent until the first answer. */
@@ -27,6 +29,18 @@ export function useJobs(profile: string, visible: boolean) {
   const [view, setView] = useState<JobsView>({});
   const [beginJobs, beginTargets, beginGateway] = [useLatest(), useLatest(), useLatest()];
   const unread = () => undefined; // the view says what is missing
+  /** When each was to run next as it was first seen: while the page is in front, "Pause" moves no row from under the pointer. */
+  const places = useRef(new Map<string, number>());
+  useEffect(() => {
+    if (visible) places.current.clear();
+  }, [visible]);
+
+  function inOrder(jobs: CronJob[]): CronJob[] {
+    const known = places.current;
+    places.current = new Map(jobs.map((job) => [job.id, known.get(job.id) ?? nextRun(job)]));
+    const place = ({ id }: CronJob) => places.current.get(id) ?? 0;
+    return jobs.toSorted((one, other) => place(one) - place(other));
+  }
 
   async function loadJobs(): Promise<void> {
     const isNewest = beginJobs();
@@ -35,9 +49,10 @@ export function useJobs(profile: string, visible: boolean) {
       api.getConnectionConfig().catch(unread),
     ]);
     if (!isNewest()) return;
+    const ordered = jobs && inOrder(jobs);
     setView((old) => ({
       ...old,
-      jobs: jobs ?? old.jobs,
+      jobs: ordered ?? old.jobs,
       jobsLoadFailed: !jobs,
       mode: connection?.mode,
     }));
