@@ -28,6 +28,8 @@ export interface BoardView {
   actionError?: string;
   /** The task, or the other thing, whose action is under way. */
   actionBusy?: string;
+  /** What was created or moved here last: its card is drawn even where its column is too long to be drawn whole. */
+  latestTaskId?: string;
   detailTaskId?: string;
   /** Null when it couldn't be read. */
   detail?: KanbanTaskDetail | null;
@@ -144,6 +146,7 @@ export function createBoardState(profile: string) {
     /** A poll joins the read under way; on a slow machine it would else outdate every one. */
     refresh: (cameInFront: boolean) => loading ?? (cameInFront ? loadAll() : readTasks()),
     say: (actionError?: string) => change({ actionError }),
+    follow: (latestTaskId?: string) => change({ latestTaskId }),
 
     /** Each switch is an engine command: of two quick choices the later one must hold there, too. */
     async chooseBoard(slug: string): Promise<void> {

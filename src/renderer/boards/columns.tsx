@@ -81,18 +81,20 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
               {t(`kanban.status.${status}`)} {own.length > 0 && <span className="faint num">{own.length}</span>}
             </h2>
             {takes && <div className={classes('slot', over === status && 'on')}>{t('kanban.moveHere')}</div>}
-            {own.slice(0, limit).map((task) => (
-              <TaskCard
-                key={task.id}
-                task={task}
-                actions={actions}
-                busy={view.actionBusy === task.id}
-                open={view.detailTaskId === task.id}
-                dragged={dragged?.id === task.id}
-                onOpen={() => onOpen(task.id)}
-                onDrag={onDrag}
-              />
-            ))}
+            {own
+              .filter(({ id }, at) => at < limit || id === view.latestTaskId)
+              .map((task) => (
+                <TaskCard
+                  key={task.id}
+                  task={task}
+                  actions={actions}
+                  busy={view.actionBusy === task.id}
+                  open={view.detailTaskId === task.id}
+                  dragged={dragged?.id === task.id}
+                  onOpen={() => onOpen(task.id)}
+                  onDrag={onDrag}
+                />
+              ))}
             {own.length > limit && (
               <Button
                 size="small"

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
 import { Banner, Button, Empty, IconButton, LoadFailure, Skeleton, Switch, toast } from '../ui/index.ts';
@@ -7,7 +7,7 @@ import { BoardChooser } from './board-chooser.tsx';
 import { createBoardState, HQ_BOARD_SLUG } from './board-state.ts';
 import { Columns } from './columns.tsx';
 import { NewTaskDialog } from './new-task-dialog.tsx';
-import { TaskDetail } from './task-detail.tsx';
+import { cardOf, TaskDetail } from './task-detail.tsx';
 import { useTaskActions } from './use-task-actions.tsx';
 import './boards.css';
 
@@ -19,9 +19,15 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const view = useStore(board.store);
   const taskActions = useTaskActions(board);
   const [creating, setCreating] = useState(false);
+  const [created, setCreated] = useState<string>();
   const [over, setOver] = useState<string>();
   const [comments, setComments] = useState<Record<string, string>>({});
   usePolling(board.refresh, POLL_INTERVAL_MS, visible);
+
+  // Far down in its column nobody would see the new task, and create it again. The dialog has left the focus nowhere yet.
+  useEffect(() => {
+    if (created && document.activeElement === document.body) cardOf(created)?.focus({ focusVisible: true });
+  }, [created]);
 
   if (view.remoteUnsupported) {
     return (
@@ -115,7 +121,15 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
           {!over && !readOnly && isReady && ` · ${t('kanban.dispatchHint')}`}
         </p>
       )}
-      {creating && <NewTaskDialog board={board} onClose={() => setCreating(false)} />}
+      {creating && (
+        <NewTaskDialog
+          board={board}
+          onClose={(id) => {
+            setCreating(false);
+            setCreated(id);
+          }}
+        />
+      )}
       {taskActions.dialogs}
     </div>
   );

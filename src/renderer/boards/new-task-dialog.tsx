@@ -5,7 +5,7 @@ import { AssigneeField } from './assignee-field.tsx';
 import { answerOf, type BoardState } from './board-state.ts';
 import { PRIORITIES } from './moves.ts';
 
-export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(): void }) {
+export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(created?: string): void }) {
   const { t } = useI18n();
   const [form, setForm] = useState({
     title: '',
@@ -34,8 +34,9 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
     const input = { ...form, title: form.title.trim(), body: form.body.trim(), workspace };
     const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
     if (!result.success) return setError(result.error || t('kanban.errCreateTask'));
+    board.follow(result.data?.id);
     await board.loadAll(); // Takes seconds, in which the board would still look empty.
-    onClose();
+    onClose(result.data?.id);
   }
 
   return (
@@ -47,7 +48,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose()
       unsaved={(form.title + form.body).trim() !== ''}
       error={error}
       onSubmit={create}
-      onClose={onClose}
+      onClose={() => onClose()}
     >
       <Field label={t('kanban.fieldTitle')}>
         <Input

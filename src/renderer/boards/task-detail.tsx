@@ -25,7 +25,7 @@ interface TaskDetailProps {
   onComment(change: (before: string) => string): void;
 }
 
-const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
+export const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
 
 export function TaskDetail(props: TaskDetailProps) {
   const { task, detail, board, actions, busy, refusal, comment, onComment } = props;

@@ -17,7 +17,7 @@ const FAILURES: Partial<Record<MoveAction, string>> = { archive: 'kanban.errArch
 export type TaskActions = ReturnType<typeof useTaskActions>;
 
 /** All that can be done with a task, with the questions that come first. The caller draws `dialogs`. */
-export function useTaskActions({ act, say, profile, store, showDetail }: BoardState) {
+export function useTaskActions({ act, say, follow, profile, store, showDetail }: BoardState) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [confirm, question] = useConfirm();
@@ -33,6 +33,7 @@ export function useTaskActions({ act, say, profile, store, showDetail }: BoardSt
       promote: () => api.kanbanPromoteTask(id, profile),
       schedule: () => api.kanbanScheduleTask(id, undefined, profile),
     }[action];
+    follow(id);
     const { success } = await act(id, request, FAILURES[action] ?? 'kanban.errMoveTask');
     if (success && action === 'archive' && store.get().detailTaskId === id) showDetail();
   }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
-import { BACKEND_UPDATE_IN_PROGRESS } from '../../shared/engine/schedules.ts';
+import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
 import { useBackendUpdateStatus } from '../engine/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../ui/index.ts';
@@ -16,7 +16,8 @@ interface CreateDialogProps {
   profile: string;
   view: JobsView;
   reload(): Promise<unknown>;
-  onClose(): void;
+  /** After a creation it gets the jobs that were there before. */
+  onClose(before?: CronJob[]): void;
 }
 
 export function CreateDialog({ profile, view, reload, onClose }: CreateDialogProps) {
@@ -57,7 +58,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
       if (result.error === COMMAND_TOO_LONG) return setError(t('schedules.textTooLong'));
       if (!result.success) return setError(result.error || t('schedules.createFailed'));
-      onClose();
+      onClose(view.jobs);
       await reload();
     } catch {
       setError(t('schedules.createFailed')); // the request itself failed, and has no words for the user
@@ -73,7 +74,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       unsaved={(prompt + name).trim() !== ''}
       error={backendUpdating ? t('schedules.backendUpdating') : error}
       onSubmit={handleCreate}
-      onClose={onClose}
+      onClose={() => onClose()}
     >
       <Field label={t('schedules.prompt')}>
         <TextArea

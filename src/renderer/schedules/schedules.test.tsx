@@ -89,3 +89,34 @@ test('a paused task keeps its row until the page comes in front again', async ()
   for (const visible of [false, true]) page.rerender(<Schedules profile="default" visible={visible} />);
   await expect.poll(names).toEqual(['汇总库存', '晨报']);
 });
+
+test('a new task gets the focus in its place among the others, unless somebody types elsewhere by then', async () => {
+  const jobs: Partial<CronJob>[] = [job, { ...job, id: '2', name: '晨报' }];
+  await open(jobs, []);
+  Element.prototype.scrollIntoView = () => {};
+  Object.assign(window.ostrelAPI, {
+    getModelConfig: async () => ({ provider: 'custom', model: 'practice', baseUrl: '' }),
+    createCronJob: async (_: string, name: string) => {
+      jobs.splice(1, 0, { ...job, id: name, name });
+      return { success: true };
+    },
+  });
+  async function create(name: string) {
+    await userEvent.click(screen.getByRole('button', { name: '新建任务' }));
+    await userEvent.type(screen.getByRole('textbox', { name: '要做什么' }), name);
+    await userEvent.click(screen.getByRole('button', { name: '创建任务' }));
+  }
+  await screen.findByText('晨报');
+  await create('天气');
+  await expect.poll(() => document.activeElement?.textContent).toMatch(/^天气/);
+  const field = document.body.appendChild(document.createElement('input'));
+  const listed = Promise.withResolvers<void>();
+  Object.assign(window.ostrelAPI, { listCronJobs: () => listed.promise.then(() => [...jobs]) });
+  await create('新闻');
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  field.focus();
+  listed.resolve();
+  await screen.findByText('新闻');
+  expect(document.activeElement).toBe(field);
+  field.remove();
+});

@@ -1,8 +1,19 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import type { CronJob } from '../../shared/engine/schedules.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { startGateway } from '../messaging/index.ts';
-import { Banner, Button, Empty, IconButton, KEEPS_FOCUS, LoadFailure, PageFrame } from '../ui/index.ts';
+import {
+  Banner,
+  Button,
+  Empty,
+  IconButton,
+  isCovered,
+  KEEPS_FOCUS,
+  LoadFailure,
+  mayTakeFocusLater,
+  PageFrame,
+} from '../ui/index.ts';
 import { CreateDialog } from './create-dialog.tsx';
 import { JobRow } from './job-row.tsx';
 import { useJobs } from './use-jobs.ts';
@@ -13,6 +24,23 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
   const { view, loadGateway, loadJobs, loadTargets, reload } = useJobs(profile, visible);
   const [showCreate, setShowCreate] = useState(false);
   const { jobs, jobsLoadFailed } = view;
+  const list = useRef<HTMLDivElement>(null);
+  const [created, setCreated] = useState<{ before: CronJob[]; mayTakeFocus(): boolean }>();
+
+  // Somewhere in a long list nobody would see the new task, and create it again.
+  useEffect(() => {
+    const at = jobs?.findIndex(({ id }) => created?.before.every((it) => it.id !== id)) ?? -1;
+    const row = list.current?.children[at]?.querySelector<HTMLElement>('.hit');
+    if (!created || !row || !visible) return;
+    setCreated(undefined);
+    row.scrollIntoView({ block: 'center' });
+    if (created.mayTakeFocus() && !isCovered()) row.focus({ focusVisible: true });
+  }, [jobs, created, visible]);
+
+  function closeDialog(before?: CronJob[]) {
+    setShowCreate(false);
+    if (before) setCreated({ before, mayTakeFocus: mayTakeFocusLater() });
+  }
 
   return (
     <PageFrame
@@ -43,7 +71,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
         </Empty>
       )}
       {jobs && jobs.length > 0 && (
-        <div className="list">
+        <div ref={list} className="list">
           {jobs.map((job) => (
             <JobRow
               key={job.id}
@@ -56,9 +84,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
           ))}
         </div>
       )}
-      {showCreate && (
-        <CreateDialog profile={profile} view={view} reload={reload} onClose={() => setShowCreate(false)} />
-      )}
+      {showCreate && <CreateDialog profile={profile} view={view} reload={reload} onClose={closeDialog} />}
     </PageFrame>
   );
 }

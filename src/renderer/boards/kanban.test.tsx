@@ -1,0 +1,35 @@
+import { render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { stubApi } from '../api.fixture.ts';
+import { setLocale } from '../i18n/index.ts';
+import { Kanban } from './kanban.tsx';
+
+test('in a column too long to be drawn whole, a task created or moved there is drawn and has the focus', async () => {
+  await setLocale('en');
+  const task = (id: string, status: string) => ({ id, title: id, status, priority: 0 });
+  const tasks = ['triage', 'ready'].flatMap((status) =>
+    Array.from({ length: 60 }, (_, at) => task(`${status} ${at}`, status)),
+  );
+  const answer = (data?: unknown) => ({ success: true, data });
+  stubApi({
+    listProfiles: () => [],
+    kanbanListBoards: () => answer([{ slug: 'a' }]),
+    kanbanCurrentBoard: () => answer({ slug: 'a' }),
+    kanbanListKavrinHqTasks: () => ({ success: false }),
+    kanbanListTasks: () => answer(tasks.map((it) => ({ ...it }))),
+    kanbanCreateTask: ({ title }: { title: string }) => answer(tasks[tasks.push(task(title, 'triage')) - 1]),
+    kanbanPromoteTask: (id: string) =>
+      answer(Object.assign(tasks.find((it) => it.id === id) ?? {}, { status: 'ready' })),
+  });
+  render(<Kanban profile="default" visible />);
+  await screen.findByText('triage 1');
+  await userEvent.click(screen.getByRole('button', { name: 'New task' }));
+  await userEvent.type(screen.getByRole('textbox', { name: 'Title' }), 'Flowers{Enter}');
+  const place = () =>
+    `${document.activeElement?.textContent} in ${document.activeElement?.closest('section')?.getAttribute('aria-label')}`;
+  await expect.poll(place).toBe('Flowers in Triage');
+  await userEvent.keyboard('{Alt>}{ArrowRight}{/Alt}');
+  await expect.poll(place).toBe('Flowers in Ready');
+  expect(screen.queryByText('ready 55')).toBeNull();
+});
