@@ -56,6 +56,14 @@ test("over SSH the files here are not the engine's", () => {
   expect(ask('get-connection-config')).toMatchObject({ mode: 'ssh' });
 });
 
+test.each(['', 'far key'])('by address, the key “%s” of the connection tells whether that server has one', (apiKey) => {
+  home.write('.env', apiKey ? '' : 'API_SERVER_KEY=near\n');
+  settings.setConnectionConfig({ ...settings.getConnectionConfig(), mode: 'remote', apiKey });
+  const http: Record<string, unknown> = { ...createEngineFilesHandlers(deps).http };
+  const status = http['get-api-server-key-status'] as () => unknown;
+  expect(status()).toMatchObject({ hasKey: apiKey !== '' });
+});
+
 test('a mode that nobody knows means this machine', () => {
   home.write('desktop.json', '{"connectionMode": "Local"}');
   expect(ask('get-connection-config')).toMatchObject({ mode: 'local' });

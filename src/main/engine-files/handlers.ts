@@ -55,7 +55,11 @@ export function createEngineFilesHandlers(deps: EngineFilesDeps): Served<typeof 
   return {
     local: { ...files, 'get-quorvel-home': (profile) => profileHome(named(profile)) },
     // An engine behind an address shows no files: profiles and their settings stay those of this machine.
-    http: files,
+    http: {
+      ...files,
+      // The far server's own files are out of sight; a server that has a key is only reached with it.
+      'get-api-server-key-status': () => ({ hasKey: deps.getPublicConnectionConfig().hasApiKey, source: null }),
+    },
     everywhere: {
       'get-chinese-reasoning-enabled': getChineseReasoningEnabled,
       'set-chinese-reasoning-enabled': setChineseReasoningEnabled,

@@ -150,6 +150,21 @@ test('an SSH engine is checked, tested, stored and tunnelled to, in that order',
   expect(screen.getByRole('alert').textContent).toContain('tunnel did not start');
 });
 
+test('a missing key of the server is told of the engine that is connected, and of no other', async () => {
+  let stored = { ...REMOTE, identityRevision: 'far' };
+  const { tell } = await open('connection', {
+    getConnectionConfig: () => stored,
+    getApiServerKeyStatus: () => ({ hasKey: stored.mode === 'ssh' }),
+  });
+  const notice = () => screen.queryByText('Set API_SERVER_KEY on the remote server');
+  expect(notice()).not.toBeNull();
+  await press('SSH Tunnel', 'radio');
+  expect(notice()).toBeNull();
+  stored = { ...stored, mode: 'ssh', identityRevision: 'atlas' };
+  await act(async () => tell('onConnectionConfigChanged', stored));
+  expect(notice()).toBeNull();
+});
+
 test('a switch that was not written goes back', async () => {
   const { calls } = await open('connection', { setConfig: () => false });
   await press('Force IPv4', 'switch');

@@ -64,7 +64,7 @@ export function ConnectionPane() {
           options={(['local', 'remote', 'ssh'] as const).map((value) => ({ value, label: t(MODES[value].label) }))}
         />
       </Field>
-      <ServerKeyNotice mode={mode} />
+      {mode === stored.mode && <ServerKeyNotice stored={stored} />}
       {mode === 'local' ? (
         <OutcomeBanner outcome={status} />
       ) : (

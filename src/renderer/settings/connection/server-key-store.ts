@@ -1,19 +1,31 @@
 import { t } from '../../i18n/index.ts';
+import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
 import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 
 const GENERATED_SHOWN_MS = 4000;
 
+interface ServerKeyState {
+  /** Of which engine `missing` tells. */
+  engine?: string;
+  missing?: boolean;
+  generating?: boolean;
+  outcome?: Outcome;
+}
+
 /** Whether the profile's gateway lacks its key, and the making of one. */
 export function createServerKeyStore({ profile, tell }: PaneScope) {
   const api = window.ostrelAPI;
-  const { change, ...store } = createPaneStore<{ missing?: boolean; generating?: boolean; outcome?: Outcome }>({});
+  const { change, ...store } = createPaneStore<ServerKeyState>({});
+  const readings = createLatest();
   return {
     ...store,
-    async load(): Promise<void> {
+    async load(engine: string): Promise<void> {
+      const isNewest = readings.begin();
+      if (engine !== store.get().engine) change({ engine, missing: undefined });
       const status = await api.getApiServerKeyStatus(profile).catch(() => undefined); // no warning on a guess
-      change({ missing: status?.hasKey === false });
+      if (isNewest()) change({ missing: status?.hasKey === false });
     },
     async generate(): Promise<void> {
       change({ generating: true, outcome: undefined });

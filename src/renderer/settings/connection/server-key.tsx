@@ -1,20 +1,22 @@
 import { useEffect } from 'react';
-import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button } from '../../ui/index.ts';
 import { OutcomeBanner } from '../outcome.tsx';
 import { useSettings } from '../settings-data.ts';
 
-/** Says that the gateway has no key, and how it gets one in the mode that is shown. */
-export function ServerKeyNotice({ mode }: { mode: ConnectionMode }) {
+/** Says that the gateway of the saved connection has no key, and how it gets one. */
+export function ServerKeyNotice({ stored }: { stored: PublicConnectionConfig }) {
   const { t } = useI18n();
   const { serverKey } = useSettings();
   const { missing, generating, outcome } = useStore(serverKey);
+  const { mode, identityRevision: engine } = stored;
   useEffect(() => {
-    void serverKey.load();
-    return window.ostrelAPI.onChatReadinessInvalidated(serverKey.load); // a gateway that starts makes itself a key
-  }, [serverKey]);
+    const load = () => void serverKey.load(engine);
+    load();
+    return window.ostrelAPI.onChatReadinessInvalidated(load); // a gateway that starts makes itself a key
+  }, [serverKey, engine]);
 
   if (mode !== 'local') {
     return (
