@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
@@ -14,12 +15,12 @@ afterEach(cleanup);
 const settled = () => act(async () => {});
 const engine = { switchContextFolder: async () => ({ ok: true as const }) };
 
-function openStored(getSessionContextFolder: () => unknown) {
+function openStored(getSessionContextFolder: () => unknown, mode: ConnectionMode = 'local') {
   const setSessionContextFolder = vi.fn();
   stubApi({ getSessionContextFolder, setSessionContextFolder, canReadDirectory: (path: string) => path !== '/gone' });
   const { activity } = mintRun('default');
   const { result } = renderHook(() =>
-    useContextFolder({ profile: 'default', activity, initialSessionId: 's', sessionId: 's', mode: 'local' }),
+    useContextFolder({ profile: 'default', activity, initialSessionId: 's', sessionId: 's', mode }),
   );
   return { result, written: setSessionContextFolder.mock.calls };
 }
@@ -31,6 +32,15 @@ test('a folder that could not be read is not unlinked; the next choice is stored
   expect(written).toEqual([]);
   await act(() => result.current.applyContextFolderSelection('/new', engine));
   expect(written).toEqual([['s', '/new', 'default']]);
+});
+
+test('a recent folder that the SSH host no longer has is not taken', async () => {
+  const { result } = openStored(() => null, 'ssh');
+  stubApi({ ...window.ostrelAPI, readDirectory: (path: string) => (path === '/gone' ? null : []) });
+  await act(() => result.current.applyContextFolderSelection('/gone', engine));
+  expect(result.current.path).toBeNull();
+  await act(() => result.current.applyContextFolderSelection('/there', engine));
+  expect(result.current.path).toBe('/there');
 });
 
 test('a choice wins over a reading that answers late', async () => {
@@ -100,18 +110,35 @@ test('the watch is the active panel’s, and a hidden one that goes leaves it al
   expect(watched).toBeNull();
 });
 
-test('the far picker walks what can be listed, and takes only a whole path where nothing can', async () => {
-  stubApi({ readDirectory: (path: string) => (path === '/' ? [{ name: 'srv', isDirectory: true }] : null) });
+const farFolders = (path: string) => ({ '/': [{ name: 'srv', isDirectory: true }], '/srv': [] })[path] ?? null;
+const cannotList = () => null;
+
+test.each([
+  ['that is listed', farFolders, '/srv ', '/srv', undefined],
+  ['that is missing among folders that are listed', farFolders, '/srv/ap', undefined, 'panels.folderMissing'],
+  ['where nothing can be listed', cannotList, '/srv/app', '/srv/app', undefined],
+  ['that is no whole path', cannotList, 'srv', undefined, 'panels.pathNotAbsolute'],
+])('the far picker and a typed folder %s', async (_, readDirectory, typed, taken, fault) => {
+  stubApi({ readDirectory });
   const onSelect = vi.fn();
   render(<RemoteFolderPicker initialPath={null} onCancel={() => {}} onSelect={onSelect} />);
-  fireEvent.click(await screen.findByText('srv'));
-  await screen.findByText(t('chat.folderPicker.unavailable'));
-  for (const value of ['app', '/srv/app ']) {
-    fireEvent.change(screen.getByLabelText(t('panels.folderPath')), { target: { value } });
-    fireEvent.click(screen.getByText(t('chat.folderPicker.select')));
-    await settled();
-  }
-  expect(onSelect.mock.calls).toEqual([['/srv/app']]);
+  const field = screen.getByLabelText(t('panels.folderPath'));
+  fireEvent.change(field, { target: { value: typed } });
+  fireEvent.click(screen.getByText(t('chat.folderPicker.select')));
+  await settled();
+  expect(onSelect.mock.calls).toEqual(taken ? [[taken]] : []);
+  expect(screen.queryByRole('alert')?.textContent).toBe(fault && t(fault));
+  fireEvent.change(field, { target: { value: '/srv' } });
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
+test('the far picker walks what can be listed, and from a folder that is gone to the one above it', async () => {
+  stubApi({ readDirectory: farFolders });
+  render(<RemoteFolderPicker initialPath="/gone" onCancel={() => {}} onSelect={() => {}} />);
+  await screen.findByText(t('panels.folderMissing'));
+  fireEvent.click(screen.getByText('srv'));
+  await screen.findByText(t('chat.folderPicker.empty'));
+  expect(screen.getByLabelText<HTMLInputElement>(t('panels.folderPath')).value).toBe('/srv');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { type DirectoryEntry, sortEntries } from '../../../shared/project-files.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, IconButton, InputGroup, Skeleton, Tree } from '../../ui/index.ts';
+import { type FoundFolder, nearestFolder } from './nearest-folder.ts';
 import { childPath, isAbsolutePath, parentPath } from './paths.ts';
 
 interface RemoteFolderPickerProps {
@@ -14,29 +14,21 @@ const NOTHING_OPEN: ReadonlySet<string> = new Set();
 
 /** Chooses a folder on the engine's machine; open while it is mounted. Where nothing can be listed, the path is typed. */
 export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFolderPickerProps) {
-  const { t, locale } = useI18n();
+  const { t } = useI18n();
   const [place, setPlace] = useState({ path: initialPath ?? '/' });
   const [typed, setTyped] = useState(place.path);
   const [wrong, setWrong] = useState(false);
-  const [listed, setListed] = useState<{ of: object; folders: DirectoryEntry[] | null }>();
-  const folders = listed?.of === place ? listed.folders : undefined;
+  const [opened, setOpened] = useState<{ of: object; found: FoundFolder | null }>();
+  const found = opened?.of === place ? opened.found : undefined;
+  const isMissing = found && found.path !== place.path;
 
   useEffect(() => {
     let current = true;
-    const show = (entries: DirectoryEntry[] | null) => {
-      const found =
-        entries &&
-        sortEntries(
-          entries.filter((entry) => entry.isDirectory),
-          locale,
-        );
-      if (current) setListed({ of: place, folders: found });
-    };
-    window.ostrelAPI.readDirectory(place.path).then(show, () => show(null));
+    void nearestFolder(place.path).then((found) => current && setOpened({ of: place, found }));
     return () => {
       current = false;
     };
-  }, [place, locale]);
+  }, [place]);
 
   function go(path: string): void {
     setPlace({ path });
@@ -44,9 +36,22 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
     setWrong(false);
   }
 
-  function withTyped(use: (path: string) => void): void {
-    if (isAbsolutePath(typed.trim())) use(typed.trim());
-    else setWrong(true);
+  function withTyped(use: (path: string) => unknown): unknown {
+    const path = typed.trim();
+    return isAbsolutePath(path) ? use(path) : setWrong(true);
+  }
+
+  async function select(path: string): Promise<void> {
+    const found = await nearestFolder(path);
+    if (!found || found.path === path) return onSelect(path);
+    const missing = { path };
+    setPlace(missing);
+    setOpened({ of: missing, found });
+  }
+
+  function type(text: string): void {
+    setTyped(text);
+    if (isAbsolutePath(text.trim())) setWrong(false);
   }
 
   const title = t('chat.folderPicker.title');
@@ -56,20 +61,26 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
       title={title}
       submitLabel={t('chat.folderPicker.select')}
       onClose={onCancel}
-      onSubmit={() => withTyped(onSelect)}
+      onSubmit={() => withTyped(select)}
     >
-      <Field label={t('panels.folderPath')} error={wrong ? t('panels.pathNotAbsolute') : undefined}>
+      <Field
+        label={t('panels.folderPath')}
+        error={
+          (wrong && t('panels.pathNotAbsolute')) ||
+          (isMissing && typed.trim() === place.path && t('panels.folderMissing'))
+        }
+      >
         <InputGroup
           className="code"
           spellCheck={false}
           value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={(event) => type(event.target.value)}
           end={
             <>
               <IconButton
                 icon="send"
                 label={t('chat.folderPicker.parent')}
-                onClick={() => go(parentPath(place.path))}
+                onClick={() => go(isMissing ? found.path : parentPath(place.path))}
               />
               <Button kind="quiet" size="small" onClick={() => withTyped(go)}>
                 {t('chat.folderPicker.open')}
@@ -78,16 +89,20 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
           }
         />
       </Field>
-      {folders === null ? (
+      {found === null ? (
         <Banner>{t('chat.folderPicker.unavailable')}</Banner>
       ) : (
         <div className="far-folders">
-          {folders === undefined && <Skeleton />}
-          {folders?.length === 0 && <p className="soft">{t('chat.folderPicker.empty')}</p>}
-          {folders && folders.length > 0 && (
+          {found === undefined && <Skeleton />}
+          {found?.folders.length === 0 && <p className="soft">{t('chat.folderPicker.empty')}</p>}
+          {found && found.folders.length > 0 && (
             <Tree
               label={title}
-              nodes={folders.map(({ name }) => ({ id: childPath(place.path, name), label: name, icon: 'folder' }))}
+              nodes={found.folders.map(({ name }) => ({
+                id: childPath(found.path, name),
+                label: name,
+                icon: 'folder',
+              }))}
               expanded={NOTHING_OPEN}
               onToggle={() => {}}
               onOpen={({ id }) => go(id)}

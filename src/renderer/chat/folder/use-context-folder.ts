@@ -7,6 +7,7 @@ import { useLatest } from '../../use-latest.ts';
 import { all, onWindowEvent, raise } from '../../window-events.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
+import { folderFault } from './nearest-folder.ts';
 
 const REFUSALS = {
   busy: 'failedBusy',
@@ -34,7 +35,7 @@ interface ContextFolderInput {
 
 type Switcher = Pick<DashboardChatTransport, 'switchContextFolder'>;
 
-/** Only this machine's folders can be looked for; a question that fails proves nothing. */
+/** Only this machine's folders are looked for before each message; a question that fails proves nothing. */
 export async function isFolderGone(path: string, mode: ConnectionMode | undefined): Promise<boolean> {
   return mode === 'local' && (await window.ostrelAPI.canReadDirectory(path).catch(() => true)) === false;
 }
@@ -84,7 +85,7 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
     const isNewest = beginChoice(); // A folder on a slow drive may answer long after another one was chosen.
     const refuse = (text: string) =>
       void toast(t(`chat.contextFolderSwitch.${text}`), { tone: 'bad', id: 'context-folder-switch' });
-    const isGone = await isFolderGone(next, mode);
+    const isGone = mode === 'ssh' ? Boolean(await folderFault(next)) : await isFolderGone(next, mode);
     if (activity.closing || !isNewest()) return;
     if (isGone) return refuse('failedUnavailable');
     const result = await transport.switchContextFolder(next);

@@ -4,6 +4,7 @@ export const panelsEn = {
   chooseFolder: 'Choose a folder…',
   folderPath: 'Folder path',
   pathNotAbsolute: 'Enter the whole path, beginning with / or a drive letter.',
+  folderMissing: 'This folder doesn’t exist or can’t be opened.',
   files: 'Files',
   cannotOpenFile: 'Couldn’t open this file on this computer.',
   place: { local: 'local', ssh: 'ssh', remote: 'remote' },

@@ -4,6 +4,7 @@ export const panelsZh = {
   chooseFolder: '选择文件夹…',
   folderPath: '文件夹路径',
   pathNotAbsolute: '输入完整路径，以 / 或盘符开头。',
+  folderMissing: '此文件夹不存在或无法打开。',
   files: '文件',
   cannotOpenFile: '无法在这台电脑上打开此文件。',
   place: { local: '本机', ssh: 'SSH', remote: '远端' },
