@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { folderFault, RemoteFolderPicker } from '../chat/index.ts';
+import { readConnectionConfig } from '../connection/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Button, Check, Field, FormDialog, Input, InputGroup, Select, TextArea } from '../ui/index.ts';
 import { AssigneeField } from './assignee-field.tsx';
@@ -16,20 +18,29 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(c
     triage: false,
   });
   const [folder, setFolder] = useState('');
+  const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');
   const change = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
   function changeFolder(path: string): void {
     setFolder(path);
     setError('');
   }
-  const browse = () =>
-    window.ostrelAPI.selectFolder().then(
-      (chosen) => chosen && changeFolder(chosen),
-      () => setError(t('kanban.errPickFolder')),
-    );
+  async function browse(): Promise<void> {
+    try {
+      const { mode } = await readConnectionConfig();
+      if (mode !== 'local') return setPicking(true);
+      const chosen = await window.ostrelAPI.selectFolder();
+      if (chosen) changeFolder(chosen);
+    } catch {
+      setError(t('kanban.errPickFolder'));
+    }
+  }
 
   async function create() {
-    if (form.workspace === 'dir' && !folder.trim()) return setError(t('kanban.errPickFolder'));
+    if (form.workspace === 'dir') {
+      const fault = folder.trim() ? await folderFault(folder.trim()) : 'kanban.errPickFolder';
+      if (fault) return setError(t(fault));
+    }
     const workspace = form.workspace === 'dir' ? `dir:${folder.trim()}` : form.workspace;
     const input = { ...form, title: form.title.trim(), body: form.body.trim(), workspace };
     const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
@@ -102,6 +113,16 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(c
         <Check id="task-triage" checked={form.triage} onChange={(triage) => change({ triage })} />
         {t('kanban.triageCheckbox')}
       </label>
+      {picking && (
+        <RemoteFolderPicker
+          initialPath={folder.trim() || null}
+          onCancel={() => setPicking(false)}
+          onSelect={(path) => {
+            setPicking(false);
+            changeFolder(path);
+          }}
+        />
+      )}
     </FormDialog>
   );
 }

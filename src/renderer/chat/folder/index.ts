@@ -1,5 +1,6 @@
 /** The folder that a chat works in: choosing it, keeping it with the conversation, and looking into it. */
 export { ContextFolderChip } from './chip.tsx';
+export { folderFault } from './nearest-folder.ts';
 export { WorktreePanel } from './panel.tsx';
 export { latestProjectTreeToolCompletion } from './refresh-token.ts';
 export { RemoteFolderPicker } from './remote-picker.tsx';
