@@ -31,10 +31,7 @@ export function createInputFocus(first: string) {
       const goOnIn = this.wantLater();
       return (runId) => wasInChat && goOnIn(runId);
     },
-    /** The tab takes words again: whoever was about to type there goes on. */
-    wantIfLost(runId: string): void {
-      if (document.activeElement === document.body) this.want(runId);
-    },
+    isWriting: () => document.activeElement?.matches('input, textarea') === true,
     /** Something was chosen beside the input: whoever did goes on typing, unless the choice has led elsewhere. */
     wantAfterChoice(runId: string): void {
       if (document.activeElement?.matches('body, .input-toolbar *')) this.want(runId);

@@ -1,4 +1,5 @@
 import { createLatest } from '../../latest.ts';
+import { refusalOf } from '../../refusal.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
 import {
   type ChatRun,
@@ -240,10 +241,11 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       const sameSource = run?.sessionId === sessionId && run.profile === profile;
       return sameSource && connection === deps.historyConnection() && own.isLatest();
     };
-    const fail = () => {
+    // The chat in front gets no focus back: what is typed now is meant for the other one.
+    const fail = (failure: unknown) => {
       console.warn('[chat-tabs] restore-failed');
-      state.change({ restoreError: request });
-      state.inputFocus.wantIfLost(state.view().activeRunId);
+      const isFar = connection.mode === 'ssh' || connection.mode === 'remote';
+      state.change({ restoreError: { ...request, connection, ...(isFar && { reason: refusalOf(failure) }) } });
     };
 
     console.info('[chat-tabs] restore-started');
@@ -255,9 +257,9 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       if (!isCurrent()) return undefined;
       console.info('[chat-tabs] restore-succeeded');
       return stored;
-    } catch {
+    } catch (failure) {
       // The banner tells the user and offers another try; the main process has logged the cause.
-      if (isCurrent()) fail();
+      if (isCurrent()) fail(failure);
       return undefined;
     } finally {
       if (own.isLatest()) state.change(NOTHING_READ);
@@ -299,8 +301,29 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   /** Repeats what the restore banner is about. */
   async function retryRestore(): Promise<void> {
     const failed = state.view().restoreError;
-    if (failed?.kind === 'run') await handleActivateRun(failed.runId);
-    else if (failed) await handleResumeSession(failed.sessionId, failed.profile, failed.metadata);
+    if (!failed) return;
+    deps.showChat();
+    await restoreAgain(failed);
+  }
+
+  const restoreAgain = (failed: RestoreRequest): Promise<void> =>
+    failed.kind === 'run' ? activate(failed.runId) : openSession(failed.sessionId, failed.profile, failed.metadata);
+
+  /** Repeats it as soon as that can succeed. Whoever has begun to write elsewhere meanwhile stays there. */
+  async function retryOnceReadable(): Promise<void> {
+    const failed = state.view().restoreError;
+    const source = failed?.kind === 'run' ? state.find(failed.runId) : failed;
+    if (!failed || !source?.sessionId) return;
+    const isCurrent = () => failed.connection === deps.historyConnection();
+    const readable =
+      isCurrent() &&
+      (await deps.readHistory(source.sessionId, source.profile).then(
+        () => true,
+        () => false, // The banner says so already.
+      ));
+    if (failed !== state.view().restoreError || (!readable && isCurrent())) return;
+    if (isCurrent() && !state.inputFocus.isWriting()) await restoreAgain(failed);
+    else state.change({ restoreError: null });
   }
 
   return {
@@ -320,6 +343,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     handleHistoryReplaced,
     reviveRun,
     retryRestore,
+    retryOnceReadable,
   };
 }
 

@@ -13,7 +13,7 @@ import {
 } from '../runs/index.ts';
 import type { ChatScrollPosition } from '../transcript/index.ts';
 import { createInputFocus } from './input-focus.ts';
-import type { CloseReview, RestoreRequest, StopWork } from './types.ts';
+import type { CloseReview, FailedRestore, StopWork } from './types.ts';
 
 /** What the window shows of the tabs; a new record after every change. */
 export interface TabsView {
@@ -23,7 +23,7 @@ export interface TabsView {
   /** The runs that have a live page. */
   readonly mounted: readonly ChatRun[];
   /** History that couldn't be read. */
-  readonly restoreError: RestoreRequest | null;
+  readonly restoreError: FailedRestore | null;
   readonly restoringRunId: string | null;
   /** Conversations whose tab went before the user had looked at what came last. */
   readonly unseenSessions: ReadonlySet<string>;

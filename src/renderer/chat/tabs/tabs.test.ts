@@ -138,6 +138,28 @@ describe('opening a stored conversation', () => {
     expect([titles(), tabs.view().restoreError]).toEqual([['One'], null]);
   });
 
+  test('on a host that is away opens once it answers, unless the user writes elsewhere by then', async () => {
+    const { tabs, reads, layout, titles } = createWindow();
+    Object.assign(layout, { connection: { mode: 'ssh', identity: 'a' } });
+    const field = document.body.appendChild(document.createElement('textarea'));
+    const lookAgain = async (answers: boolean) => {
+      const looked = tabs.retryOnceReadable();
+      await (answers ? reads.at(-1)?.answer(stored('1')) : reads.at(-1)?.fail());
+      if (answers) await reads.at(-1)?.answer(stored('1'));
+      await looked;
+      return [titles(), tabs.view().restoreError?.reason];
+    };
+    void tabs.handleResumeSession('s1', undefined, { title: 'One' });
+    await reads.at(-1)?.fail();
+    expect(await lookAgain(false)).toEqual([['–'], 'no']);
+    expect(await lookAgain(true)).toEqual([['One'], undefined]);
+    void tabs.handleResumeSession('s2', undefined, { title: 'Two' });
+    await reads.at(-1)?.fail();
+    field.focus();
+    expect(await lookAgain(true)).toEqual([['One'], undefined]);
+    field.remove();
+  });
+
   test('while the connection changes gives nothing, and later a new tab beside the old, which counts again with its engine', async () => {
     const { tabs, reads, layout, open, titles, active } = createWindow();
     await open('s1', 'One');

@@ -35,6 +35,13 @@ export interface SessionMetadata {
 export type RestoreRequest =
   { kind: 'run'; runId: string } | { kind: 'session'; sessionId: string; profile: string; metadata?: SessionMetadata };
 
+/** History that couldn't be read. */
+export type FailedRestore = RestoreRequest & {
+  connection: HistoryConnection;
+  /** Of an engine on another machine, which may answer again by itself: what the main process says of it. */
+  reason?: string;
+};
+
 export interface InputHandle {
   focus(): void;
 }
