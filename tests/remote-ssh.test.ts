@@ -104,6 +104,30 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     expect(prompts().filter((prompt) => prompt.startsWith('Counting'))).toHaveLength(1);
   });
 
+  test('while the line is away a chat can’t be opened nor a command allowed; both go on once it is back', async () => {
+    await begin();
+    await say(page, 'Clean up !approve');
+    await button('批准').waitFor();
+    ssh.host.goAway();
+    await button('批准').click();
+    await text('无法送达你的回答').waitFor();
+    ssh.host.comeBack();
+    await button('批准').click();
+    await text('The folder is gone.').waitFor();
+    await text('连接已中断').waitFor({ state: 'detached' });
+    expect([await text('/approve').count(), await text('运行命令').count()]).toEqual([1, 1]);
+
+    await page.keyboard.press('Control+w');
+    await text('The folder is gone.').waitFor({ state: 'detached' });
+    ssh.host.goAway();
+    await page.getByRole('navigation').getByText('Clean up').click();
+    await text('无法连接 SSH 主机').waitFor();
+    await button('重试').click();
+    await text('无法连接 SSH 主机').waitFor();
+    ssh.host.comeBack();
+    await text('The folder is gone.').waitFor();
+  });
+
   test('two tabs on two profiles answer at once', async () => {
     await begin();
     await page.evaluate(() => ostrelAPI.createProfile('work', 'default'));

@@ -263,6 +263,17 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);
 });
 
+test('a decision that doesn’t reach the engine leaves no row, and the request waits', async () => {
+  const { decide, transport, activeTurn, store, read } = openPage();
+  transport.view = () => ({ approval: { id: 'a', text: 'rm', unreached: true } }) as DashboardTransportView;
+  transport.sendMessage.mockImplementation(async () => {
+    if (activeTurn.current) activeTurn.current.status = 'failed';
+    return true;
+  });
+  await decide('approve');
+  expect([read(), activeTurn.current, store.get().loading]).toEqual([[], null, false]);
+});
+
 test('a legacy tab that was closed answers each later question at once', async () => {
   const { ends, respondClarify, ask } = carrier();
   const { handleSend, legacy, transport, activity } = openPage();

@@ -263,15 +263,23 @@ export function createChatActions(deps: ChatActionDeps) {
 
   /** Without any wait before it: the answer is for what the user has seen, not for the next request. */
   async function decideByDashboard(turn: ChatTurn, text: string): Promise<void> {
-    if ((await deps.transport().sendMessage(text)) !== true) fail(turn);
+    const isTaken = await deps.transport().sendMessage(text);
+    if (isTaken === true && turn.status !== 'failed') return;
+    if (activeTurn.current === turn) end();
+    takeBackDecision(turn);
+  }
+
+  /** It didn't get through. A row that stayed would look as if the command had run, and failed. */
+  function takeBackDecision({ turnId }: Pick<BubbleMessage, 'turnId'>): void {
+    transcript.update((rows) => rows.filter((row) => !('turnId' in row && row.turnId === turnId)));
+    const request = legacy.view.get().approval ?? deps.transport().view().approval;
+    if (!request?.unreached) toast(t('chat.clarify.error'), { tone: 'bad' });
   }
 
   /** The turn that asks goes on: the answer is no turn of its own. */
   async function decideByLegacy(decision: 'approve' | 'deny', row: BubbleMessage): Promise<void> {
     transcript.update((rows) => rows.toSpliced(endOfRunningTurn(), 0, row));
-    if (await legacy.requests.decide(decision === 'approve' ? 'once' : 'deny')) return;
-    transcript.update((rows) => rows.filter((it) => it.id !== row.id));
-    toast(t('chat.clarify.error'), { tone: 'bad' });
+    if (!(await legacy.requests.decide(decision === 'approve' ? 'once' : 'deny'))) takeBackDecision(row);
   }
 
   return {

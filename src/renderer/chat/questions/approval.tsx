@@ -15,7 +15,7 @@ interface ApprovalProps {
 }
 
 /** What the agent asks leave for, in its own words, and the two answers. */
-export function Approval({ request: { id, text }, sight, onApprove, onDeny }: ApprovalProps) {
+export function Approval({ request: { id, text, unreached }, sight, onApprove, onDeny }: ApprovalProps) {
   const { t } = useI18n();
   const noteId = useId();
   const [end, isRead] = useEndMark(() => sight.reachEnd(id));
@@ -55,6 +55,11 @@ export function Approval({ request: { id, text }, sight, onApprove, onDeny }: Ap
           </span>
         )}
       </div>
+      {unreached && (
+        <p className="error" role="alert">
+          {t('chat.clarify.error')}
+        </p>
+      )}
     </section>
   );
 }

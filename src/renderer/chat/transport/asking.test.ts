@@ -1,6 +1,6 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ChatRunActivity } from '../runs/index.ts';
-import { refuse, type ScriptedEngine, scriptEngine } from './engine.fixture.ts';
+import { RUNTIME_ID, refuse, type ScriptedEngine, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 
 let engine: ScriptedEngine;
@@ -76,4 +76,19 @@ test('a refused step is known as denied, and a request goes with its step', asyn
   engine.say('tool.complete', { tool_id: 'c2', name: 'terminal', status: 'failed', error: 'timed out' });
   expect(chat.transport.view().approval).toBeNull();
   expect(chat.transcript.rows()).not.toContainEqual(expect.objectContaining({ callId: 'c2', denied: true }));
+});
+
+test('an approval that arrived, though its receipt was lost, isn’t given to what the engine asks next', async () => {
+  const chat = await askedPage('approval.request', { command: 'apt "x"' });
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
+  engine.methods['approval.respond'] = () => {
+    engine.drop();
+    return {};
+  };
+  await chat.send('/approve');
+  await vi.waitFor(() => expect(chat.transport.view()).toMatchObject({ approval: { unreached: true } }));
+  const row = { id: 2, timestamp: 1, kind: 'tool_result', callId: 'c1', name: 'terminal', content: 'ok' };
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => [row] });
+  await chat.send('/approve');
+  expect([engine.asked('approval.respond').length, chat.transport.view().approval]).toEqual([1, null]);
 });

@@ -2,11 +2,12 @@ import { t } from '../../i18n/index.ts';
 import { approvalRequest, hasRunningStep, markDenied } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
+import { readNewestItems } from './history.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
 import type { Tab } from './tab.ts';
-import type { AnswerOutcome } from './types.ts';
+import type { AnswerOutcome, ApprovalRequest } from './types.ts';
 
 const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
 
@@ -85,16 +86,26 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   tab.setAsking({ approval: null });
   try {
     const client = await connection.ensure();
+    const isOver = tab.missed !== 'nothing' && (await hasStepEnded(tab, approval));
     if (session !== tab.session || session.id === null) throw new Error(t('errors.endUnheard'));
+    // The engine takes an answer for whatever it asks by now, which the user may not have seen.
+    if (isOver || tab.asking.approval) return;
     await client.request('approval.respond', { session_id: session.id, choice, all: false });
   } catch (error) {
     const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;
-    if (stillWaits && !tab.asking.approval) tab.setAsking({ approval });
+    if (stillWaits && !tab.asking.approval) tab.setAsking({ approval: { ...approval, unreached: true } });
     throw error;
   }
   if (choice === 'deny') tab.options.transcript.update((rows) => markDenied(rows, approval));
   // The answer's own turn was the active one until now.
   tab.setAsking({});
+}
+
+/** Whether the store knows that an earlier answer, whose receipt was lost, has arrived after all. */
+async function hasStepEnded({ conversation, options }: Tab, { callId }: ApprovalRequest): Promise<boolean> {
+  if (callId === undefined) return false;
+  const stored = await readNewestItems(conversation.storedId, options.profile);
+  return stored.some((item) => item.kind === 'tool_result' && item.callId === callId);
 }
 
 /** What the agent says between its steps: it waits for nothing then. */

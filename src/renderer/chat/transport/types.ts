@@ -100,6 +100,8 @@ export interface ApprovalRequest {
   text: string;
   /** The step that waits for the answer, if it is known. */
   callId?: string;
+  /** An answer didn't get through, and it still waits. */
+  unreached?: boolean;
 }
 
 export interface AskedSecret extends SecretRequest {

@@ -52,7 +52,7 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
       if (choice === 'deny') transcript.update((rows) => markDenied(rows, approval));
       return true;
     }
-    if (turn === asking().turn && !asking().approval) show({ approval });
+    if (turn === asking().turn && !asking().approval) show({ approval: { ...approval, unreached: true } });
     return false;
   }
 

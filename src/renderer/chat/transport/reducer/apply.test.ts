@@ -105,6 +105,14 @@ test.each([
   expect(read(play([say(after), complete(text)], {}, steered))).toEqual(rows);
 });
 
+test('the end of a step that ran while the line was lost stands at that step, whatever was said since', () => {
+  const { messages } = play([begin('a')]);
+  const lost = messages.map((row) => (row.kind === 'tool_call' ? { ...row, observationEnded: true as const } : row));
+  const since: BubbleMessage = { id: 'user-approve-1', role: 'user', content: '/approve', turnId: 'approve-1' };
+  const later = { activeTurn: { ...createTurn('engine'), startIndex: lost.length + 1 } };
+  expect(read(play([end('a')], later, [...lost, since]))).toEqual(['terminal completed', '= a.txt', '/approve']);
+});
+
 test('text from a far engine appears when it is whole', () => {
   expect(read(play([say('Do')], { renderAssistantDeltas: false }))).toEqual([]);
   expect(read(play([say('Do'), complete('Done.')], { renderAssistantDeltas: false }))).toEqual(['Done.']);

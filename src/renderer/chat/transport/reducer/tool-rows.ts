@@ -58,10 +58,15 @@ function findToolCallIndex(rows: Rows, event: ChatToolEvent, turnId: string | un
     const row = rows[index];
     if (row?.role === 'user' && !isLiveRedirectBubble(row)) sameTurn = false;
     if (row?.kind !== 'tool_call' || !isSameCall(row, event)) continue;
-    if (sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId)) return index;
+    const isOwn = sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId);
+    if (isOwn || isUnheardCall(row, event)) return index;
   }
   return -1;
 }
+
+/** The line was lost while it ran, and another turn follows the engine since: only the call's end comes now. */
+const isUnheardCall = (row: ToolCallMessage, event: ChatToolEvent): boolean =>
+  event.hasStableCallId && event.status !== 'running' && row.status === 'running' && row.observationEnded === true;
 
 function isSameCall(row: ToolCallMessage, event: ChatToolEvent): boolean {
   // The engine named no call: it means the one of that name that still runs.
@@ -89,11 +94,12 @@ function newCallRow(rows: Rows, event: ChatToolEvent, now: number, turnId: strin
 }
 
 function updatedCallRow(row: ToolCallMessage, event: ChatToolEvent): ToolCallMessage {
+  const { observationEnded, ...heard } = row;
   // A delegated task says in its arguments what it is at; a tool's arguments stand once they are known.
   const args = isSubagent(row.callId) || !row.args ? toolEventArgs(event) : event.args;
   const news = event.activity && event.activity !== row.liveActivity?.at(-1);
   return {
-    ...row,
+    ...(event.status === 'running' ? row : heard),
     ...(args && { args }),
     ...details(event),
     ...(news && { liveActivity: [...(row.liveActivity ?? []), event.activity as string] }),
