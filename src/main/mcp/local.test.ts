@@ -42,6 +42,7 @@ test.each([
   const isFile = (path: string) => path === '/opt/My tools/serve';
   const input = { name: 'a', type: 'stdio', command: line, args: [] as string[] } as const;
   expect(withArguments(input, isFile)).toEqual({ ...input, command, args });
+  expect(withArguments({ ...input, args: ['last'] }, isFile).args).toEqual([...args, 'last']);
 });
 
 test('a row shows no key that stands among the arguments', async () => {

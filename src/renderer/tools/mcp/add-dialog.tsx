@@ -23,8 +23,10 @@ export function AddServerDialog({ onAdd, onClose }: AddServerProps) {
     className: 'code',
     spellCheck: false,
     value: form[name],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setForm({ ...form, [name]: target.value }),
+    onChange({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) {
+      setForm({ ...form, [name]: target.value });
+      setError(undefined);
+    },
   });
 
   async function submit() {
