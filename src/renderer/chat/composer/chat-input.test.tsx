@@ -67,6 +67,12 @@ test('what didn’t go out comes back in front of what was typed since', () => {
   expect(draftBinding.read()).toMatchObject({ text: 'unsent\n\nnewer', attachments: [picture] });
 });
 
+test('a draft that was there before its field is gone on with at its end', () => {
+  const draftBinding = new DraftRuntime().bindRun('r', 'default');
+  draftBinding.update({ text: 'half a' }, 0);
+  expect(open({ draftBinding }).field.selectionStart).toBe(6);
+});
+
 test('whoever must sign in is offered that, and a model of their own', () => {
   open({ readiness: { ok: false, code: 'LOGIN_REQUIRED', message: '', fixLocation: 'setup' } });
   fireEvent.click(screen.getByRole('button', { name: 'Sign in' }));

@@ -7,6 +7,7 @@ import {
   type RefObject,
   useId,
   useImperativeHandle,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -65,6 +66,12 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     history.push(sent);
     intake.clearError();
   });
+
+  // A draft that is there before its field has no cursor yet.
+  useLayoutEffect(() => {
+    const { length = 0 } = field.current?.value ?? '';
+    field.current?.setSelectionRange(length, length);
+  }, []);
 
   const focus = () => field.current?.focus();
   const setText = (next: string) => commitDraft(draftBinding, { text: next });
