@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider, useSettingsModal } from '../settings/index.ts';
@@ -79,6 +79,35 @@ test('the form checks the number, asks for consent once, counts down, and outliv
   await userEvent.type(screen.getByLabelText('Verification code'), '123456{Enter}');
   await screen.findByText('Something went wrong, try again');
   expect(screen.getByRole('button', { name: 'Sign in' }).getAttribute('aria-busy')).toBeNull();
+});
+
+test('a refused code makes room for the next one', async () => {
+  showPane({ authStatus: signedOut, authVerify: () => ({ ok: false, error: 'wrong-code' }) });
+  await userEvent.type(await screen.findByLabelText('Phone number'), '13800000001');
+  const code = screen.getByLabelText<HTMLInputElement>('Verification code');
+  await userEvent.type(code, '000000{Enter}');
+  await press('Agree & continue');
+  await screen.findByText('Wrong code');
+  await userEvent.click(code);
+  await userEvent.paste('123456');
+  expect(code.value).toBe('123456');
+});
+
+test('a payment that ends after one has left its code shows in the balance', async () => {
+  const order = { orderId: 'o1', qrPngBase64: 'AAAA', amountFen: 2000, expiresAt: Date.now() + 60_000 };
+  localStorage.setItem('quorvel.recharge.pending.v1.7', JSON.stringify(order));
+  onTestFinished(() => localStorage.clear());
+  const paid = Promise.withResolvers<unknown>();
+  showPane({
+    authStatus: () => ({ available: true, loggedIn: true, account: { accountId: 7 } }),
+    billingBalance: () => ({ ok: true, balanceYuan: isPaid ? 25 : 5 }),
+    rechargeWechatStatus: () => paid.promise,
+  });
+  let isPaid = false;
+  await screen.findByText('¥5.00');
+  isPaid = true;
+  paid.resolve({ ok: true, status: 'credited' });
+  await screen.findByText('¥25.00');
 });
 
 test.each([

@@ -1,7 +1,11 @@
+import { useEffect } from 'react';
 import type { AccountRecord } from '../../shared/account.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Button } from '../ui/index.ts';
+import { raise } from '../window-events.ts';
 import { type BalanceYuan, balanceText } from './balance.ts';
+import { readPendingOrder } from './top-up/pending-order.ts';
+import { watchOrder } from './top-up/watching.ts';
 
 interface OverviewProps {
   account?: AccountRecord;
@@ -12,6 +16,16 @@ interface OverviewProps {
 
 export function AccountOverview({ account, balanceYuan, onTopUp, onBills }: OverviewProps) {
   const { t } = useI18n();
+  const accountId = account?.accountId;
+
+  // A code may be paid after one has left it: the money is seen here too.
+  useEffect(() => {
+    const order = accountId && readPendingOrder(String(accountId));
+    if (!order) return;
+    const nothing = () => {};
+    return watchOrder(order, { onRunOut: nothing, onTerms: nothing, onSettled: () => raise('balance:refresh') });
+  }, [accountId]);
+
   return (
     <section className="list" aria-label={t('settings.account.overviewTitle')}>
       <div className="row still">

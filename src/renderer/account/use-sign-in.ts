@@ -37,6 +37,7 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
   async function send(): Promise<void> {
     const reply = await window.ostrelAPI.authSendCode(phone, true);
     if (!reply.ok) return setErrors({ code: reply });
+    setCode('');
     setSent(true);
     setCooldown(COOLDOWN_SECONDS);
   }
@@ -44,8 +45,8 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
   async function login(): Promise<void> {
     const reply = await window.ostrelAPI.authVerify(phone, code);
     if (reply.relaunching) return setRelaunch(`settings.account.${reply.ok ? 'relaunching' : 'restartRelaunching'}`);
+    if (reply.ok || reply.error === 'wrong-code') setCode(''); // the next one is pasted or typed into an empty field
     if (!reply.ok) return setErrors({ code: reply });
-    setCode('');
     setSent(false);
     raise('auth:changed');
     onSignedIn?.(reply);
