@@ -115,6 +115,13 @@ export function SecretInput({ className, end, ...rest }: SecretInputProps) {
       onInput={() => {
         typed.current = true;
       }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing && !shown) {
+          typed.current = false;
+          event.currentTarget.select(); // if it is refused, the next one takes its place
+        }
+        rest.onKeyDown?.(event);
+      }}
       onBlur={(event) => {
         if (document.activeElement !== event.currentTarget) typed.current = false;
         rest.onBlur?.(event);
@@ -125,6 +132,7 @@ export function SecretInput({ className, end, ...rest }: SecretInputProps) {
             icon={shown ? 'hidden' : 'eye'}
             label={t(shown ? 'common.hide' : 'common.show')}
             disabled={rest.disabled}
+            onMouseDown={(event) => event.preventDefault()} // whoever looks at half a key goes on typing
             onClick={() => setShown(!shown)}
           />
           {end}

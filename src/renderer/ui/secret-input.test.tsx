@@ -26,4 +26,11 @@ test('a pasted key takes the place of the stored one, however the field was reac
   field.blur();
   field.focus();
   expect(selected()).toBe('old-key');
+
+  field.setSelectionRange(3, 3);
+  fireEvent.input(field);
+  fireEvent.mouseDown(screen.getByRole('button', { name: 'Show' }));
+  expect(document.activeElement).toBe(field); // half a key was only looked at
+  fireEvent.keyDown(field, { key: 'Enter' });
+  expect(selected()).toBe('old-key'); // it may be refused
 });
