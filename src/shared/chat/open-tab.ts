@@ -1,3 +1,11 @@
+import type { SessionModelOverride } from '../models/session-route.ts';
+
+/** What the user chose for a chat that isn't stored yet. */
+export interface ChatChoices {
+  route?: SessionModelOverride | null;
+  folder?: string | null;
+}
+
 /** A chat tab as another page opens it again. */
 export interface OpenTab {
   profile: string;
@@ -13,4 +21,5 @@ export interface OpenTab {
   active?: true;
   /** What was typed there, and not sent. */
   draft?: string;
+  choices?: ChatChoices;
 }

@@ -43,6 +43,23 @@ test('a recent folder that the SSH host no longer has is not taken', async () =>
   expect(result.current.path).toBe('/there');
 });
 
+test('a chat that isn’t stored keeps its folder with its tab, and stores it with its conversation', async () => {
+  const { written } = openStored(() => null);
+  const { activity } = mintRun('default');
+  const open = (sessionId: string | null) =>
+    renderHook((id) => useContextFolder({ profile: 'default', activity, initialSessionId: null, sessionId: id }), {
+      initialProps: sessionId,
+    });
+  const first = open(null);
+  await act(() => first.result.current.applyContextFolderSelection('/new', engine));
+  first.unmount();
+  const second = open(null);
+  expect(second.result.current.path).toBe('/new');
+  second.rerender('t');
+  await settled();
+  expect(written).toEqual([['t', '/new', 'default']]);
+});
+
 test('a choice wins over a reading that answers late', async () => {
   const late = Promise.withResolvers<string>();
   const { result } = openStored(() => late.promise);

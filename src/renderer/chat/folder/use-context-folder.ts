@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
@@ -44,7 +45,7 @@ export type ContextFolder = ReturnType<typeof useContextFolder>;
 
 /** A chat's folder: read with its conversation, stored with it, and looked for once it is the chat's. */
 export function useContextFolder({ profile, activity, initialSessionId, sessionId, mode }: ContextFolderInput) {
-  const [folder] = useState(() => createFolder(initialSessionId === null));
+  const [folder] = useState(() => createFolder(initialSessionId === null, activity.choices));
   const { path, unavailable, known } = useStore(folder.state);
   const beginChoice = useLatest();
 
@@ -104,9 +105,13 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
   return { path, unavailable, known, markUnavailable: folder.markUnavailable, applyContextFolderSelection, clear };
 }
 
-function createFolder(isNew: boolean) {
+function createFolder(isNew: boolean, choices: ChatChoices) {
   const api = window.ostrelAPI;
-  const state = createStore<FolderState>({ path: null, unavailable: false, known: isNew });
+  const state = createStore<FolderState>({
+    path: (isNew && choices.folder) || null,
+    unavailable: false,
+    known: isNew,
+  });
   const change = (next: Partial<FolderState>) => state.update((now) => withChanges(now, next));
   /** What the store holds, as far as this page knows. */
   let stored: { sessionId: string; path: string | null } | undefined;
@@ -118,6 +123,7 @@ function createFolder(isNew: boolean) {
     state,
     choose(path: string | null): void {
       edits += 1;
+      choices.folder = path;
       change({ path, unavailable: false, known: true });
     },
     markUnavailable(path: string, unavailable = true): void {

@@ -85,6 +85,20 @@ describe('the stored route of a conversation', () => {
   });
 });
 
+test('a chat that isn’t stored keeps the chosen model with its tab, also without a page', () => {
+  stubApi();
+  const activity = new ChatRunActivity();
+  const open = () => renderHook(() => useSessionRoute('work', null, null, activity));
+  const first = open();
+  act(() => first.result.current.choose(own));
+  first.unmount();
+  const second = open();
+  expect([second.result.current.override, second.result.current.isChosen()]).toEqual([own, true]);
+  act(() => second.result.current.choose(null));
+  second.unmount();
+  expect(open().result.current.override).toBeNull();
+});
+
 test('after a refused switch the chat has the model of before, with its address', () => {
   stubApi();
   const { result } = renderHook(() => useSessionRoute('work', null, null, new ChatRunActivity()));

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { createLatest } from '../../latest.ts';
+import { raise } from '../../window-events.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import { isNamedRoute } from './chat-route.ts';
 
@@ -15,10 +17,12 @@ export function useSessionRoute(
   sessionId: string | null,
   activity: ChatRunActivity,
 ) {
-  const [override, setOverride] = useState<SessionModelOverride | null>(null);
+  const [override, setOverride] = useState((initialSessionId === null && activity.choices.route) || null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
   const [read] = useState(() => Promise.withResolvers<void>());
-  const [{ pin, followEngine, choose, note, reading, edited }] = useState(() => createSetters(setOverride));
+  const [{ pin, followEngine, choose, note, reading, edited }] = useState(() =>
+    createSetters(setOverride, activity.choices, override !== null),
+  );
 
   useEffect(() => {
     if (initialSessionId === null) return;
@@ -51,11 +55,15 @@ export function useSessionRoute(
   return { override, loaded, whenLoaded: read.promise, isChosen, pin, followEngine, choose, note };
 }
 
-function createSetters(setOverride: (override: SessionModelOverride | null) => void) {
+function createSetters(
+  setOverride: (override: SessionModelOverride | null) => void,
+  choices: ChatChoices,
+  isChosen: boolean,
+) {
   /** A stored route that comes late doesn't undo a choice. */
   const reading = createLatest();
   /** A tab that only looks writes nothing, until the user chooses a model in it. */
-  const edited = { current: false };
+  const edited = { current: isChosen };
   /** All routes that the chat has had, the present one last. */
   const had: SessionModelOverride[] = [];
   const take = (route: SessionModelOverride | null) => {
@@ -68,7 +76,9 @@ function createSetters(setOverride: (override: SessionModelOverride | null) => v
     /** The user's own choice; none makes the chat follow its profile again. */
     choose: (route: SessionModelOverride | null) => {
       edited.current = true;
+      choices.route = route;
       take(route);
+      raise('chat-model-chosen');
     },
     pin: ({ provider, model, baseUrl, apiMode }: CheckedRoute) =>
       take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),

@@ -1,3 +1,4 @@
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { ChatMessage } from '../rows/index.ts';
 
 /**
@@ -16,6 +17,12 @@ export class ChatRunActivity {
   dispatching = 0;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
+  /** Each page of the tab begins with them, until its conversation is stored. */
+  readonly choices: ChatChoices;
+
+  constructor(choices: ChatChoices = {}) {
+    this.choices = choices;
+  }
 
   /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */
   claim(): boolean {

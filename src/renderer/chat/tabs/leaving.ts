@@ -134,7 +134,7 @@ export function createLeaving(
 
   const reopened = (run: ChatRun): ChatRun => ({
     ...run,
-    activity: new ChatRunActivity(),
+    activity: new ChatRunActivity(run.activity.choices),
     loading: false,
     asks: undefined,
     cutOff: run.loading || run.cutOff,

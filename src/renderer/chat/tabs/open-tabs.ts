@@ -1,6 +1,7 @@
 import type { OpenTab } from '../../../shared/chat/open-tab.ts';
 import { fieldsOf } from '../../../shared/record.ts';
-import { type ChatRun, isSameEngine, mintRun } from '../runs/index.ts';
+import { onWindowEvent } from '../../window-events.ts';
+import { type ChatRun, ChatRunActivity, isSameEngine, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
@@ -38,7 +39,8 @@ export function createOpenTabs(
       if (sessionId === null ? !draft : !isSameEngine(run.engine, engine)) return [];
       const active = runId === activeRunId && { active: true as const };
       const cutOff = run.loading || run.cutOff;
-      return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...active }];
+      const choices = sessionId === null ? { choices: { ...run.activity.choices } } : {};
+      return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...choices, ...active }];
     });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine: engine.identity, open }));
@@ -63,13 +65,15 @@ export function createOpenTabs(
     const engine = deps.historyConnection();
     let shown: ChatRun | undefined;
     const left = before.engine === engine.identity ? before.open.splice(0) : [];
-    for (const { active, draft, ...tab } of [...left, ...typed]) {
+    for (const { active, draft, choices, ...tab } of [...left, ...typed]) {
       const stored = tab.sessionId !== null && { ...tab, engine, closeUnknown: true };
-      const run = arrival.add({ ...mintRun(tab.profile), ...stored });
+      const activity = new ChatRunActivity(choices);
+      const run = arrival.add({ ...mintRun(tab.profile), ...stored, activity });
       if (draft) state.draftOf(run).update({ text: draft }, 0);
       if (active) shown = run;
     }
     state.subscribe(note);
+    onWindowEvent('chat-model-chosen', note);
     state.drafts.subscribe(() => {
       timer ??= setTimeout(note, typingMs);
     });

@@ -465,13 +465,17 @@ test('after an import a tab shows what is stored now, and is still the one of it
 
 test('what an account had typed stands in its chats again, and is forgotten once the user empties them', async () => {
   const noteDrafts = vi.fn();
-  const keptDrafts = () => [{ profile: 'default', sessionId: null, draft: 'half a thought' }];
+  const choices = { route: { provider: 'custom', model: 'mine', baseUrl: 'http://127.0.0.1/v1' }, folder: '/a' };
+  const keptDrafts = () => [{ profile: 'default', sessionId: null, draft: 'half a thought', choices }];
   stubApi({ keptDrafts, noteDrafts });
   const { tabs } = createWindow();
   await tabs.reopenTabs();
   const run = tabs.view().runs.at(-1);
   const draft = run && tabs.draftOf(run);
-  expect(draft?.read()?.text).toBe('half a thought');
+  expect([draft?.read()?.text, run?.activity.choices]).toEqual(['half a thought', choices]);
+  draft?.update({ text: 'half a thought more' }, draft.read()?.revision ?? 0);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(noteDrafts.mock.lastCall).toMatchObject([[{ draft: 'half a thought more', choices }]]);
   draft?.update({ text: '' }, draft.read()?.revision ?? 0);
   await vi.advanceTimersByTimeAsync(1000);
   expect(noteDrafts.mock.lastCall).toEqual([[]]);
