@@ -1,4 +1,4 @@
-import type { ChatRun } from './run.ts';
+import { type ChatRun, isScratchRun } from './run.ts';
 
 /** Idle tabs that keep a live page beside the active and the busy ones. */
 const RECENT_IDLE_CHAT_MOUNT_LIMIT = 2;
@@ -13,7 +13,10 @@ export function reconcileRecentRunIds(
   return [...new Set([activeRunId, ...recent])].filter((id) => existing.has(id));
 }
 
-/** The runs that have a live page: the active one, every busy one, and a few idle ones that were active last. */
+/**
+ * The runs that have a live page: the active one, every busy one, each begun chat that isn't stored yet, and a few idle
+ * ones that were active last.
+ */
 export function mountedChatRuns(
   runs: readonly ChatRun[],
   activeRunId: string,
@@ -24,7 +27,8 @@ export function mountedChatRuns(
   const byId = new Map(runs.map((run) => [run.runId, run]));
   const mounted = new Set([activeRunId]);
   for (const run of runs) {
-    if (run.loading || run.voiceHistoryHeld || run.activity.backgroundClosed) mounted.add(run.runId);
+    if (run.loading || run.voiceHistoryHeld || run.activity.backgroundClosed || isOnlyHere(run, mountedBefore))
+      mounted.add(run.runId);
   }
 
   let room = Math.max(0, idleLimit);
@@ -37,6 +41,11 @@ export function mountedChatRuns(
     room -= 1;
   }
   return runs.filter((run) => mounted.has(run.runId));
+}
+
+/** Nothing else keeps a command's answer there, nor the default model that was in force when the words were typed. */
+function isOnlyHere(run: ChatRun, mountedBefore: ReadonlySet<string>): boolean {
+  return run.sessionId === null && mountedBefore.has(run.runId) && !isScratchRun(run);
 }
 
 /** The page of such a run could show nothing until its history is read again. */

@@ -29,6 +29,15 @@ describe('mounted pages', () => {
     ['no room for idle ones', [run('a', { loading: true }), run('b'), run('c')], ['c', 'b'], [], 0, 'ac'],
     ['history would have to be read', [run('a', { sessionId: 's' }), run('b')], ['b', 'a'], [], 2, 'b'],
     ['history is still there', [run('a', { sessionId: 's' }), run('b')], ['b', 'a'], ['a'], 2, 'ab'],
+    [
+      'begun and not stored',
+      [run('a', { draftOccupied: true }), run('b', { hasRows: true }), run('c')],
+      ['c'],
+      ['a', 'b'],
+      0,
+      'abc',
+    ],
+    ['begun before this page', [run('a', { draftOccupied: true }), run('b')], ['b'], [], 0, 'b'],
     ['history comes with it', [run('a', { sessionId: 's', seed: [] }), run('b')], ['b', 'a'], [], 2, 'ab'],
   ])('%s', (_, runs, recent, before, limit, expected) => {
     expect(ids(mountedChatRuns(runs, recent[0] ?? '', recent, new Set(before), limit))).toBe(expected);
