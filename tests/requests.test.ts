@@ -53,7 +53,10 @@ function filesWith(secret: string): string[] {
   expect(app.output()).not.toContain(secret);
   const folder = dirname(user.home);
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  return files.map((file) => join(file.parentPath, file.name)).filter((path) => readFileSync(path).includes(secret));
+  // The browser stores what a page keeps in two bytes a letter.
+  const spellings = [Buffer.from(secret), Buffer.from(secret, 'utf16le')];
+  const paths = files.map((file) => join(file.parentPath, file.name));
+  return paths.filter((path) => spellings.some((spelling) => readFileSync(path).includes(spelling)));
 }
 
 /** Gives back what the window for the password says. */
@@ -71,6 +74,8 @@ async function answerRequests(): Promise<string> {
   await button('拒绝').click();
   await sees('I go on without.');
   await rests();
+  await page.keyboard.press('Enter');
+  await button('取消').click();
 
   await say('First !approve');
   await button('批准').click();

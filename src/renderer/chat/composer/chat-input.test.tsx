@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
-import { DraftRuntime } from '../drafts/index.ts';
+import { DraftRuntime, putInFront } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import { ChatInput, type ChatInputProps } from './chat-input.tsx';
 import type { ComposerHandle } from './index.ts';
@@ -25,13 +25,17 @@ function open(props: Partial<ChatInputProps> = {}) {
   const onSubmit = vi.fn();
   const handle: { current: ComposerHandle | null } = { current: null };
   const given = { draftBinding, onSubmit, readiness: { ok: true }, isLoading: false, ...props };
-  render(<ChatInput ref={handle} canSubmit={() => true} onAbort={() => {}} {...given} />);
+  const input = (more: Partial<ChatInputProps> = {}) => (
+    <ChatInput ref={handle} canSubmit={() => true} onAbort={() => {}} {...given} {...more} />
+  );
+  const { rerender } = render(input());
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
   return {
     draftBinding,
     onSubmit,
     handle,
     field,
+    show: (more: Partial<ChatInputProps>) => rerender(input(more)),
     type: (value: string) => fireEvent.change(field, { target: { value } }),
   };
 }
@@ -133,6 +137,22 @@ test('while the agent waits for a key, what is typed goes out only once that is 
     await act(async () => fireEvent.click(screen.getByRole('button', { name: answer })));
     expect(onSubmit.mock.calls).toEqual(sent);
   }
+});
+
+test('what was kept back from the agent that waited for a key is still asked about when that is over, until it is changed', async () => {
+  const { field, type, onSubmit, draftBinding, show } = open({ secretAsked: 'secret' });
+  const enter = () => fireEvent.keyDown(field, { key: 'Enter' });
+  type('sk-123');
+  show({ secretAsked: undefined });
+  enter();
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Cancel' })));
+  act(() => void putInFront(draftBinding, [{ text: 'came back', attachments: [] }]));
+  enter();
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Cancel' })));
+  expect([onSubmit.mock.calls, field.value]).toEqual([[], 'came back\n\nsk-123']);
+  type('a message');
+  enter();
+  expect(onSubmit.mock.calls).toEqual([['a message', []]]);
 });
 
 test('what is typed while a picture is read stays, or goes with its own Enter', async () => {

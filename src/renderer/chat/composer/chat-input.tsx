@@ -171,7 +171,10 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           aria-label={t('chat.message')}
           aria-describedby={readiness.ok ? undefined : noteId}
           placeholder={t(secretAsked ? `chat.secret.${secretAsked}.notHere` : 'chat.typeMessage')}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => {
+            setText(event.target.value);
+            if (secretAsked) draftBinding.withhold();
+          }}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
         />

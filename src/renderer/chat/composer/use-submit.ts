@@ -76,15 +76,24 @@ export function useSubmit(
     when(isClear, go);
   }
 
-  /** Questions are answered in this field, so a key is easily typed here too. Sent, it would stay readable. */
-  function unlessSecret({ text }: Leaving, act: () => void): void {
+  /**
+   * Questions are answered in this field, so a key is easily typed here too. Sent, it would stay readable; and what was
+   * kept back once is still there when the request is over.
+   */
+  function unlessSecret(leaving: Leaving, act: () => void): void {
+    const { secretAsked, draftBinding } = latest.current;
+    const isDoubtful = secretAsked || draftBinding.read()?.withheld;
+    if (!isDoubtful || leaving.text.trim() === '') {
+      act();
+      return;
+    }
+    draftBinding.withhold();
     const question = {
       title: t('chat.secret.asMessage.title'),
-      text: t('chat.secret.asMessage.text'),
+      text: t(`chat.secret.asMessage.${secretAsked ? 'text' : 'afterwards'}`),
       confirmLabel: t('chat.secret.asMessage.send'),
     };
-    if (latest.current.secretAsked && text.trim() !== '') when(confirm(question), act);
-    else act();
+    when(confirm(question), act);
   }
 
   function mayGo(text: string, quickAsk = false): boolean {

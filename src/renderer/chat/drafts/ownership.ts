@@ -22,6 +22,8 @@ export interface DraftSnapshot {
   readonly revision: number;
   readonly textRevision: number;
   readonly attachmentRevision: number;
+  /** What may be a password or key, as long as the text holds it: sent or stored only when the user says so. */
+  readonly withheld: string;
 }
 
 export interface DraftPatch {
@@ -135,6 +137,12 @@ export class DraftOwnership {
     return draft !== undefined;
   }
 
+  /** What stands there now may be a password or key. */
+  withhold(target: DraftTarget): void {
+    const draft = this.read(target);
+    if (draft) this.#store(draft, { withheld: draft.text.trim() });
+  }
+
   /** Takes the run's handles away; its drafts stay. */
   suspendRun(runId: string): void {
     this.currentKeys.delete(runId);
@@ -146,7 +154,9 @@ export class DraftOwnership {
   }
 
   #store(draft: DraftSnapshot, change: Partial<DraftSnapshot>): void {
-    this.drafts.set(this.key(draft.target), Object.freeze({ ...draft, ...change }));
+    const next = { ...draft, ...change };
+    const withheld = next.text.includes(next.withheld) ? next.withheld : '';
+    this.drafts.set(this.key(draft.target), Object.freeze({ ...next, withheld }));
   }
 }
 
@@ -157,6 +167,7 @@ const EMPTY = {
   revision: 0,
   textRevision: 0,
   attachmentRevision: 0,
+  withheld: '',
 };
 
 function frozenCopies(attachments: readonly ChatAttachment[]): readonly ChatAttachment[] {

@@ -19,6 +19,8 @@ export interface DraftBinding {
   /** For what belongs to it after its connection was left. False as long as that is the current one. */
   updateLeft: (change: (draft: DraftSnapshot) => Required<DraftPatch>) => boolean;
   bindSession(sessionId: string): boolean;
+  /** What stands there now may be a password or key. */
+  withhold(): void;
 }
 
 /** Stands for one connection identity; compared by identity alone. */
@@ -120,6 +122,10 @@ export class DraftRuntime {
         const bound = store.renewSession(target, sessionId);
         if (bound && store.read(target) !== before) this.changed(runId);
         return bound;
+      },
+      withhold: () => {
+        store.withhold(target);
+        this.changed(runId);
       },
     };
   }

@@ -154,12 +154,15 @@ export function createLeaving(
   const answersEndingWithQuorvel = (): number =>
     state.view().runs.filter(({ runId }) => state.stops.get(runId)?.readWork().endsWithQuorvel).length;
 
-  /** What was typed or attached and never sent, with the names of its tabs: only this page has it. */
+  /**
+   * What was typed or attached and never sent, with the names of its tabs: only this page has it. `text` is what an account
+   * keeps of it.
+   */
   const unsentDrafts = () =>
     state.view().runs.flatMap((run) => {
       const draft = state.draftOf(run).read();
       const own = draft && state.outboxOf(run.runId).addedTo(draft);
-      return own && hasContent(own) ? { title: runLabel(run, t), text: own.text } : [];
+      return own && hasContent(own) ? { title: runLabel(run, t), text: draft.withheld ? '' : own.text } : [];
     });
 
   function openSessionTitle(sessionId: string, profile: string): string {

@@ -22,10 +22,10 @@ export function createOpenTabs(
   let typingMs = TYPING_MS;
   let noted: string | undefined;
 
-  /** What was sent and came back there is kept elsewhere, and would stand there twice. */
+  /** What was sent and came back there is kept elsewhere, and would stand there twice. A password is kept nowhere. */
   function draftOf(runId: string): string | undefined {
     const draft = state.drafts.bindings.get(runId)?.read();
-    return (draft?.text && state.outboxOf(runId).addedTo(draft).text) || undefined;
+    return (draft?.text && !draft.withheld && state.outboxOf(runId).addedTo(draft).text) || undefined;
   }
 
   function note(): void {

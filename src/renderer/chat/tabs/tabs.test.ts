@@ -463,7 +463,7 @@ test('after an import a tab shows what is stored now, and is still the one of it
   expect(tabs.view().activeRunId).toBe(kept?.runId);
 });
 
-test('what an account had typed stands in its chats again, and is forgotten once the user empties them', async () => {
+test('what an account had typed stands in its chats again, and is forgotten once the user empties them; a password is kept nowhere', async () => {
   const noteDrafts = vi.fn();
   const choices = { route: { provider: 'custom', model: 'mine', baseUrl: 'http://127.0.0.1/v1' }, folder: '/a' };
   const keptDrafts = () => [{ profile: 'default', sessionId: null, draft: 'half a thought', choices }];
@@ -476,6 +476,15 @@ test('what an account had typed stands in its chats again, and is forgotten once
   draft?.update({ text: 'half a thought more' }, draft.read()?.revision ?? 0);
   await vi.advanceTimersByTimeAsync(1000);
   expect(noteDrafts.mock.lastCall).toMatchObject([[{ draft: 'half a thought more', choices }]]);
+  expect(tabs.unsentDrafts()).toMatchObject([{ text: 'half a thought more' }]);
+  draft?.update({ text: 'a password' }, draft.read()?.revision ?? 0);
+  draft?.withhold();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([noteDrafts.mock.lastCall, sessionStorage.getItem('open-tabs')]).toEqual([
+    [[]],
+    expect.not.stringContaining('password'),
+  ]);
+  expect(tabs.unsentDrafts()).toMatchObject([{ text: '' }]);
   draft?.update({ text: '' }, draft.read()?.revision ?? 0);
   await vi.advanceTimersByTimeAsync(1000);
   expect(noteDrafts.mock.lastCall).toEqual([[]]);

@@ -526,6 +526,8 @@ export const chatEn = {
     asMessage: {
       title: 'Send this as a message?',
       text: 'The agent is waiting for a password or a secret value. Don’t send it here: it would stay readable in the chat. Use the button above the message field.',
+      afterwards:
+        'This text stood here while the agent was waiting for a password or a secret value. If it is one, don’t send it: it would stay readable in the chat.',
       send: 'Send as message',
     },
   },
