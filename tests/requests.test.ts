@@ -76,6 +76,11 @@ async function answerRequests(): Promise<string> {
   await rests();
   await page.keyboard.press('Enter');
   await button('取消').click();
+  await say('!secret');
+  await button('拒绝').waitFor();
+  await say('/deny');
+  await button('拒绝').waitFor({ state: 'detached' });
+  await rests();
 
   await say('First !approve');
   await button('批准').click();

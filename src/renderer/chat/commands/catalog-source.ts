@@ -4,6 +4,7 @@ import { createStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport } from '../transport/index.ts';
 import { type Availability, createSlashCatalog } from './catalog.ts';
+import { parseSlashCommand } from './parse.ts';
 
 export type CatalogSource = ReturnType<typeof createCatalogSource>;
 
@@ -43,5 +44,10 @@ export function createCatalogSource(
     }
   }
 
-  return { get, subscribe, load };
+  function isCommand(text: string): boolean {
+    const command = parseSlashCommand(text);
+    return command !== undefined && get().resolve(command.normalizedName) !== undefined;
+  }
+
+  return { get, subscribe, load, isCommand };
 }

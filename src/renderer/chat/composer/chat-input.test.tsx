@@ -155,6 +155,13 @@ test('what was kept back from the agent that waited for a key is still asked abo
   expect(onSubmit.mock.calls).toEqual([['a message', []]]);
 });
 
+test('while the agent waits for a key, a command goes its way', () => {
+  const { field, type, onSubmit } = open({ secretAsked: 'secret', isCommand: (text) => text === '/status' });
+  type('/status ');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  expect(onSubmit.mock.calls).toEqual([['/status', []]]);
+});
+
 test('what is typed while a picture is read stays, or goes with its own Enter', async () => {
   const look = Promise.withResolvers();
   stubApi({ inspectAttachmentFile: () => look.promise });

@@ -28,6 +28,8 @@ export interface SubmitProps {
   voice?: VoiceSlots;
   /** The agent waits for a password or key, which is entered elsewhere. */
   secretAsked?: SecretRequest['kind'];
+  /** A text that is carried out and not sent. */
+  isCommand?: (text: string) => boolean;
 }
 
 const CLEAR = /^\/clear(?:\s|$)/i;
@@ -81,9 +83,10 @@ export function useSubmit(
    * kept back once is still there when the request is over.
    */
   function unlessSecret(leaving: Leaving, act: () => void): void {
-    const { secretAsked, draftBinding } = latest.current;
+    const { secretAsked, isCommand, draftBinding } = latest.current;
+    const text = leaving.text.trim();
     const isDoubtful = secretAsked || draftBinding.read()?.withheld;
-    if (!isDoubtful || leaving.text.trim() === '') {
+    if (!isDoubtful || text === '' || isCommand?.(text)) {
       act();
       return;
     }

@@ -44,17 +44,29 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
       return false;
     });
 
+  /** Has the password or key entered in a window of its own; closing that leads back to the card. */
+  function enterSecret(request: AskedSecret): Promise<boolean> {
+    const { kind, variable, prompt } = request;
+    const entered = window.ostrelAPI.promptSecret({ kind, variable, prompt });
+    return orFalse(entered.then((value) => value === '' || giveSecret(request, value)));
+  }
+
+  const refuseSecret = (request: AskedSecret) => orFalse(giveSecret(request, ''));
+
   return {
     waitingQuestion,
+    enterSecret,
+    refuseSecret,
 
-    /** Has the password or key entered in a window of its own; closing that leads back to the card. */
-    enterSecret(request: AskedSecret): Promise<boolean> {
-      const { kind, variable, prompt } = request;
-      const entered = window.ostrelAPI.promptSecret({ kind, variable, prompt });
-      return orFalse(entered.then((value) => value === '' || giveSecret(request, value)));
+    /** A typed "/approve" or "/deny" does what the card's buttons do. False: it isn't meant for a password or key. */
+    async decideOnSecret(decision: 'approve' | 'deny'): Promise<boolean> {
+      const [byLegacy, byDashboard] = [legacy.view.get(), transport().view()];
+      const request = byLegacy.secrets[0] ?? byDashboard.secret;
+      if (!request || byLegacy.approval || byDashboard.approval) return false;
+      const isDone = await (decision === 'approve' ? enterSecret : refuseSecret)(request);
+      if (!isDone) toast(t('chat.clarify.error'), { tone: 'bad' });
+      return true;
     },
-
-    refuseSecret: (request: AskedSecret) => orFalse(giveSecret(request, '')),
 
     /** From the question's card. False: it stays open. */
     async answerOnCard(requestId: string, text: string): Promise<boolean> {

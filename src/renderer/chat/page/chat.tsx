@@ -183,6 +183,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
             contextUsage={controls.contextUsage}
             voice={voice}
             secretAsked={secret?.kind}
+            isCommand={page.catalog.isCommand}
             onSwitchToSuggestedModel={model.handleSelectModel}
             remoteMode={remoteMode}
             sentBefore={() => questionsOf(transcript.rows())}

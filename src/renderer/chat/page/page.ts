@@ -197,6 +197,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
     answer: answers.answerByTyping,
     async decide(decision, typed) {
+      if (await answers.decideOnSecret(decision)) return;
       if (!(await actions.decide(decision))) composer.current?.putBack(typed);
     },
     ...commands,
