@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
-import { DraftRuntime, putInFront } from '../drafts/index.ts';
+import { DraftRuntime, hasOwnContent, putInFront } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import { ChatInput, type ChatInputProps } from './chat-input.tsx';
 import type { ComposerHandle } from './index.ts';
@@ -244,12 +244,15 @@ test.each([
 );
 
 test('the arrows bring back what was sent, but never over the user’s own words', () => {
-  const { field, type } = open({ sentBefore: () => ['stored'] });
+  const { field, type, draftBinding } = open({ sentBefore: () => ['stored'] });
   const press = (key: string) => fireEvent.keyDown(field, { key }) || field.value;
   type('sent');
   press('Enter');
   expect(['ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown'].map(press)).toEqual(['sent', 'stored', 'sent', '']);
+  press('ArrowUp');
+  expect(hasOwnContent(draftBinding.read())).toBe(false);
   type('mine');
+  expect(hasOwnContent(draftBinding.read())).toBe(true);
   press('ArrowUp');
   expect(field.value).toBe('mine');
 });

@@ -114,7 +114,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     const isBack = key === 'ArrowUp' && !text.slice(0, selectionStart).includes('\n');
     const isForth = key === 'ArrowDown' && !text.slice(selectionEnd).includes('\n');
     const recalled = isBack || isForth ? history.recall(text, isBack ? 1 : -1) : undefined;
-    return recalled !== undefined && setText(recalled);
+    return recalled !== undefined && commitDraft(draftBinding, { text: recalled, isCopy: true });
   }
 
   function onPaste(event: ClipboardEvent) {

@@ -24,11 +24,17 @@ export interface DraftSnapshot {
   readonly attachmentRevision: number;
   /** What may be a password or key, as long as the text holds it: sent or stored only when the user says so. */
   readonly withheld: string;
+  /** The text as it was brought here from elsewhere, as long as the user hasn't changed it. */
+  readonly copied: string;
 }
+
+export type DraftContent = Pick<DraftSnapshot, 'text' | 'attachments'>;
 
 export interface DraftPatch {
   text?: string;
   attachments?: readonly ChatAttachment[];
+  /** The text stands elsewhere too: the user can get it again. */
+  isCopy?: boolean;
 }
 
 export type UpdateStatus = 'target-invalid' | 'stale' | 'unchanged' | 'updated';
@@ -74,6 +80,7 @@ export class DraftOwnership {
     if (!textChanged && !attachmentsChanged) return { status: 'unchanged' };
     this.#store(draft, {
       text,
+      copied: patch.isCopy ? text : draft.copied,
       attachments: attachmentsChanged ? frozenCopies(patch.attachments ?? []) : draft.attachments,
       revision: draft.revision + 1,
       textRevision: draft.textRevision + (textChanged ? 1 : 0),
@@ -86,7 +93,7 @@ export class DraftOwnership {
    * Changes the draft of a connection or profile that was left, where it stands when that comes back. False when it is the
    * current one, or gone.
    */
-  updateLeft(target: DraftTarget, change: (draft: DraftSnapshot) => Required<DraftPatch>): boolean {
+  updateLeft(target: DraftTarget, change: (draft: DraftSnapshot) => DraftContent): boolean {
     const key = this.key(target);
     const draft = this.drafts.get(key);
     if (!draft || this.currentKeys.get(target.runId) === key) return false;
@@ -109,7 +116,7 @@ export class DraftOwnership {
     if (draft.revision !== expectedRevision) return { status: 'stale' };
     if (draft.text === text) return { status: 'unchanged' };
     if (draft.text && !replace) return { status: 'conflict' };
-    const { status } = this.update(target, expectedRevision, { text });
+    const { status } = this.update(target, expectedRevision, { text, isCopy: true });
     return { status: status === 'updated' ? 'prepared' : status };
   }
 
@@ -156,7 +163,8 @@ export class DraftOwnership {
   #store(draft: DraftSnapshot, change: Partial<DraftSnapshot>): void {
     const next = { ...draft, ...change };
     const withheld = next.text.includes(next.withheld) ? next.withheld : '';
-    this.drafts.set(this.key(draft.target), Object.freeze({ ...next, withheld }));
+    const copied = next.text === next.copied ? next.copied : '';
+    this.drafts.set(this.key(draft.target), Object.freeze({ ...next, withheld, copied }));
   }
 }
 
@@ -168,6 +176,7 @@ const EMPTY = {
   textRevision: 0,
   attachmentRevision: 0,
   withheld: '',
+  copied: '',
 };
 
 function frozenCopies(attachments: readonly ChatAttachment[]): readonly ChatAttachment[] {

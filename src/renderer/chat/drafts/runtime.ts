@@ -1,5 +1,6 @@
 import { createStore } from '../../store.ts';
 import {
+  type DraftContent,
   DraftOwnership,
   type DraftPatch,
   type DraftSnapshot,
@@ -17,7 +18,7 @@ export interface DraftBinding {
   update(patch: DraftPatch, expectedRevision: number): { status: UpdateStatus };
   prepare(text: string, expectedRevision: number, replace?: boolean): { status: PreparationStatus };
   /** For what belongs to it after its connection was left. False as long as that is the current one. */
-  updateLeft: (change: (draft: DraftSnapshot) => Required<DraftPatch>) => boolean;
+  updateLeft: (change: (draft: DraftSnapshot) => DraftContent) => boolean;
   bindSession(sessionId: string): boolean;
   /** What stands there now may be a password or key. */
   withhold(): void;
@@ -131,9 +132,13 @@ export class DraftRuntime {
   }
 }
 
-/** Whether a draft holds anything that closing its tab would lose. */
-export function hasContent(draft: Pick<DraftSnapshot, 'text' | 'attachments'> | undefined): boolean {
+export function hasContent(draft: DraftContent | undefined): boolean {
   return draft !== undefined && (draft.text !== '' || draft.attachments.length > 0);
+}
+
+/** Whether a draft holds anything that closing its tab would lose. */
+export function hasOwnContent(draft: DraftSnapshot | undefined): boolean {
+  return draft !== undefined && (draft.text !== draft.copied || draft.attachments.length > 0);
 }
 
 /** Tells each time that the draft has lost all it held, until the returned function is called. */

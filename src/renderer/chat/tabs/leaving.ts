@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { hasContent } from '../drafts/index.ts';
+import { hasContent, hasOwnContent } from '../drafts/index.ts';
 import {
   type ChatRun,
   ChatRunActivity,
@@ -23,12 +23,16 @@ export function createLeaving(
   function decideClose(run: ChatRun): TabCloseDecision {
     const { restoreError, restoringRunId } = state.view();
     const failed = restoreError?.kind === 'run' && restoreError.runId === run.runId;
-    return tabCloseDecision(state.withDraftOccupancy(run), {
-      restoring: failed || restoringRunId === run.runId,
-      // A chat that has no engine yet gets the present one with its first message.
-      stopCurrent: run.engine === undefined || isSameEngine(run.engine, deps.historyConnection()),
-      work: state.stops.get(run.runId)?.readWork(),
-    });
+    const draftOccupied = hasOwnContent(state.draftOf(run).read());
+    return tabCloseDecision(
+      { ...run, draftOccupied },
+      {
+        restoring: failed || restoringRunId === run.runId,
+        // A chat that has no engine yet gets the present one with its first message.
+        stopCurrent: run.engine === undefined || isSameEngine(run.engine, deps.historyConnection()),
+        work: state.stops.get(run.runId)?.readWork(),
+      },
+    );
   }
 
   /** Takes tabs away without a question. One whose work goes on stays in the list, unseen, until that is over. */
@@ -161,7 +165,7 @@ export function createLeaving(
   const unsentDrafts = () =>
     state.view().runs.flatMap((run) => {
       const draft = state.draftOf(run).read();
-      const own = draft && state.outboxOf(run.runId).addedTo(draft);
+      const own = hasOwnContent(draft) && draft && state.outboxOf(run.runId).addedTo(draft);
       return own && hasContent(own) ? { title: runLabel(run, t), text: draft.withheld ? '' : own.text } : [];
     });
 

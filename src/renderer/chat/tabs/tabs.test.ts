@@ -489,3 +489,14 @@ test('what an account had typed stands in its chats again, and is forgotten once
   await vi.advanceTimersByTimeAsync(1000);
   expect(noteDrafts.mock.lastCall).toEqual([[]]);
 });
+
+test('a text that was only filled in is not lost with its tab, until the user changes it', () => {
+  const { tabs } = createWindow();
+  const [run] = tabs.view().runs;
+  const draft = run && tabs.draftOf(run);
+  const asked = () => [run && tabs.decideClose(run).single, tabs.unsentDrafts().length];
+  draft?.prepare('Sum up: ', draft.read()?.revision ?? 0);
+  expect(asked()).toEqual(['direct', 0]);
+  draft?.update({ text: 'Sum up: my notes' }, draft.read()?.revision ?? 0);
+  expect(asked()).toEqual(['confirm', 1]);
+});
