@@ -98,7 +98,13 @@ async function answerRequests(): Promise<string> {
 
 test('what the agent asks for is asked of the user, and a secret is in no file', async () => {
   expect(await answerRequests()).toContain('本机的 sudo');
+  await say('!secret');
+  await button('拒绝').waitFor();
+  await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill(SECRET);
+  await page.waitForTimeout(5000); // So long the browser waits before it stores a page's fields.
   expect(filesWith(SECRET)).toEqual([]);
+  await say('/deny');
+  await rests();
 });
 
 test('a command is approved only once its end was in sight, also by keyboard', async () => {

@@ -167,6 +167,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
         <textarea
           ref={field}
           rows={1}
+          autoComplete="off" // Else the browser stores what is typed, be it a password.
           value={text}
           aria-label={t('chat.message')}
           aria-describedby={readiness.ok ? undefined : noteId}
