@@ -138,7 +138,7 @@ export function hasContent(draft: DraftContent | undefined): boolean {
 
 /** Whether a draft holds anything that closing its tab would lose. */
 export function hasOwnContent(draft: DraftSnapshot | undefined): boolean {
-  return draft !== undefined && (draft.text !== draft.copied || draft.attachments.length > 0);
+  return draft !== undefined && (draft.text.trim() !== draft.copied.trim() || draft.attachments.length > 0);
 }
 
 /** Tells each time that the draft has lost all it held, until the returned function is called. */

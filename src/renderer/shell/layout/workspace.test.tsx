@@ -221,6 +221,8 @@ test('what was typed and not sent is asked about before Quorvel ends, unless som
   };
   const answers = async () => [await asks('quit'), await asks('restart'), await asks('sign-out')];
   expect(await answers()).toEqual([false, false, false]);
+  hold('\n');
+  expect(await answers()).toEqual([false, false, false]);
   hold('Half a thought');
   expect(await answers()).toEqual([true, true, false]);
   hold('', [file]);
