@@ -130,6 +130,18 @@ test.each([
   expect(editor.calls('setModelConfigDetailed')).toHaveLength(1);
 });
 
+test('whoever cancels has the old key again, though the new one was saved already', async () => {
+  const route = { provider: 'openai', model: 'large', baseUrl: '' };
+  const env = { [(await open(route)).keyVariable()]: 'old' };
+  const editor = await open(route, env);
+  editor.keys.change(editor.keyVariable(), 'wrong');
+  await editor.keys.flush();
+  expect(Object.values(env)).toEqual(['wrong']);
+  editor.cancel();
+  await editor.keys.flush();
+  expect(Object.values(env)).toEqual(['old']);
+});
+
 test('a reading that ends while the user types leaves what is typed', async () => {
   const editor = await open(BOUND);
   editor.cancel();

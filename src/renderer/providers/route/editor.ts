@@ -53,7 +53,15 @@ export function createRouteEditor(profile: string, local: boolean) {
   /** An attempt that failed may have left another route than `active`. */
   let attempted = false;
 
+  /** As they were before the edit: a key saves itself while it is typed. By the names that the edit has shown. */
+  const keysBefore = new Map<string, string>();
+
   const keyVariable = () => keyVariableOf(state.get().draft, state.get().active, local);
+
+  function noteKey(): void {
+    const variable = keyVariable();
+    if (variable && !keysBefore.has(variable)) keysBefore.set(variable, keys.values.get()[variable] ?? '');
+  }
 
   async function load(): Promise<void> {
     if (state.get().committing) return;
@@ -73,9 +81,11 @@ export function createRouteEditor(profile: string, local: boolean) {
   }
 
   function edit(changes: Partial<RouteDraft>): void {
-    const { draft, missing } = state.get();
+    const { draft, missing, editing } = state.get();
     const next = { ...draft, ...changes };
+    if (!editing) keysBefore.clear();
     set({ draft: next, editing: true, missing: missing.filter((field) => missingIn(next).includes(field)) });
+    noteKey();
   }
 
   const holdKey = (waitingKey: string) => set({ waitingKey });
@@ -84,9 +94,15 @@ export function createRouteEditor(profile: string, local: boolean) {
   function open(): void {
     if (state.get().active.boxReadOnly) set({ active: NO_ROUTE, draft: { ...draftOf(NO_ROUTE), provider: 'custom' } });
     set({ editing: true, saved: false });
+    keysBefore.clear();
+    noteKey();
   }
 
   function cancel(): void {
+    // After half a switch, the new key may be the one in force.
+    const changed = attempted ? [] : [...keysBefore].filter(([key, before]) => keys.values.get()[key] !== before);
+    for (const [key, before] of changed) keys.change(key, before);
+    void keys.flush();
     attempted = false;
     set({ editing: false, draft: draftOf(state.get().active), waitingKey: '', missing: [], failure: undefined });
     void load();
