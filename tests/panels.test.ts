@@ -145,8 +145,8 @@ test('a chat works in its folder, also after a restart, and says when the folder
   await page.locator('.folder-chip:visible').click();
   await choosePath(page, () => page.getByRole('menuitem', { name: '选择文件夹…' }).click(), project);
   await page.locator('.folder-chip:visible', { hasText: 'atlas' }).waitFor();
-  await field().fill('Work here !tool');
-  await field().press('Enter');
+  await page.keyboard.type('Work here !tool'); // whoever has chosen types on
+  await page.keyboard.press('Enter');
   await answered();
   expect(stored("SELECT model_config ->> 'cwd' AS cwd FROM sessions")).toContainEqual({ cwd: project });
 

@@ -34,10 +34,8 @@ export function usePanels({ profile, page, folder, transport, mode, active, inSi
   const apply = (path: string) => void folder.applyContextFolderSelection(path, transport);
 
   async function pickFolder(): Promise<void> {
-    if (mode !== 'local') {
-      page.composer.current?.focus(); // The dialog leads back to where it was opened from.
-      return setPicking(true);
-    }
+    page.composer.current?.focus(); // The dialog leads back to where it was opened from.
+    if (mode !== 'local') return setPicking(true);
     const path = await window.ostrelAPI.selectFolder();
     if (path) apply(path);
   }
