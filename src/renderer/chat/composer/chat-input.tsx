@@ -129,8 +129,10 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     void intake.ingestFiles(hasText ? withoutRenderings(files) : files);
   }
 
-  const remove = (id: string) =>
+  function remove(id: string) {
     commitDraft(draftBinding, (draft) => ({ attachments: draft.attachments.filter((one) => one.id !== id) }));
+    intake.clearError();
+  }
   const hasText = text.trim() !== '';
   const hasFiles = attachments.length > 0 || intake.isReading;
   return (
