@@ -9,8 +9,9 @@ import { SCENARIOS_PAGE, type Workspace } from './workspace.ts';
 export function followNavigation(workspace: Workspace, event: CustomEvent<WindowEvents['navigation:goto'][0]>): void {
   const { detail } = event;
   if (detail === 'discover' || detail === 'skills') workspace.openExtension('plaza');
+  else if (detail === 'chat') workspace.tabs.showActive();
   else if (typeof detail === 'string') {
-    const known = detail === 'chat' || detail === SCENARIOS_PAGE || PAGES.some((page) => page.name === detail);
+    const known = detail === SCENARIOS_PAGE || PAGES.some((page) => page.name === detail);
     if (known) workspace.goTo(detail);
   } else if (detail.profile === workspace.get().activeProfile) {
     workspace.openExtension(detail.target === 'skills' ? 'plaza' : 'mcps', detail.target === 'skills');
