@@ -1,3 +1,5 @@
+import { t } from '../i18n/index.ts';
+import { nameInQuitQuestion } from '../quitting/index.ts';
 import { createStore, useStore } from '../store.ts';
 
 /** A text that was typed and isn't saved yet. */
@@ -9,6 +11,11 @@ interface Unsaved {
 
 /** Outside the page, which is made anew for each profile and connection. */
 const unsaved = createStore<Readonly<Record<string, Unsaved | undefined>>>({});
+
+const isChange = (one: Unsaved | undefined): boolean => one !== undefined && one.text !== (one.read ?? '');
+nameInQuitQuestion(() =>
+  Object.values(unsaved.get()).some(isChange) ? { text: t('common.quitting.written') } : undefined,
+);
 
 /** `place` names engine and profile, `what` the text. Setting nothing discards it. */
 export function useUnsaved(place: string, what: string) {

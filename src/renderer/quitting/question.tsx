@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
-import { ConfirmDialog } from '../ui/index.ts';
-import { lossesOf, mayQuit, quitQuestion } from './losses.ts';
+import { ConfirmDialog, hasUnsavedForm } from '../ui/index.ts';
+import { lossesOf, mayQuit, nameInQuitQuestion, quitQuestion } from './losses.ts';
 
 /** While it is drawn, closing the window asks first if anything would be lost. A signal from outside never asks. */
 export function QuitQuestion() {
@@ -25,6 +25,11 @@ export function QuitQuestion() {
     window.addEventListener('beforeunload', hold);
     return () => window.removeEventListener('beforeunload', hold);
   }, []);
+
+  useEffect(
+    () => nameInQuitQuestion(() => (hasUnsavedForm() ? { text: t('common.quitting.written') } : undefined)),
+    [t],
+  );
 
   if (!question) return null;
   const { step, texts, answer } = question;

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
+import { FormDialog } from '../ui/index.ts';
 import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion } from './index.ts';
 
 let losses: Loss[];
@@ -70,4 +71,19 @@ test.each([
   expect(await outcome).toBe(ends);
   await act(async () => {});
   expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
+test('a dialog that is half filled in is a loss until it closes', async () => {
+  const dialog = (unsaved: boolean) => (
+    <FormDialog open title="New task" submitLabel="Create" unsaved={unsaved} onSubmit={() => {}} onClose={() => {}}>
+      <p />
+    </FormDialog>
+  );
+  const { rerender, unmount } = render(dialog(false));
+  expect(await closeWindow()).toBe(true);
+  rerender(dialog(true));
+  expect(await closeWindow()).toBe(false);
+  await press('取消');
+  unmount();
+  expect(await closeWindow()).toBe(true);
 });

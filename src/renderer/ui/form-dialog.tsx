@@ -5,6 +5,7 @@ import { Banner } from './feedback.tsx';
 import { SendingContext } from './field.tsx';
 import { useSubmission } from './form.tsx';
 import { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
+import { useUnsavedForm } from './unsaved-forms.ts';
 import { useConfirm } from './use-confirm.tsx';
 
 interface FormDialogProps {
@@ -15,7 +16,7 @@ interface FormDialogProps {
   onSubmit(): unknown;
   submitLabel: string;
   submitDisabled?: boolean;
-  /** Something was written that closing would lose: all but the button “Cancel” asks first. */
+  /** Something was written that closing would lose: all but the button “Cancel” asks first, also the end of Quorvel. */
   unsaved?: boolean;
   danger?: boolean;
   /** A failure that belongs to no single field. */
@@ -34,6 +35,7 @@ export function FormDialog(props: FormDialogProps) {
   const { busy, form } = useSubmission(props.onSubmit);
   const [confirm, question] = useConfirm();
   const blocked = useContext(AppModalBlockedContext);
+  useUnsavedForm(props.open && props.unsaved === true);
   const close = () => {
     if (!busy) props.onClose();
   };
