@@ -1,14 +1,42 @@
-import { createContext, type RefObject, useContext } from 'react';
-import { moveFocus } from './focus.ts';
+import { createContext, type RefObject, useContext, useRef } from 'react';
+import { isPress, moveFocus } from './focus.ts';
 
 /** Leads whoever has chosen something back to the field that the menus in here belong to. */
 export const AfterChoiceContext = createContext<(() => void) | undefined>(undefined);
 
-/** Where the focus goes from a menu that has closed. What a choice has led to keeps it. */
-export function useWayBack(button: RefObject<HTMLElement | null>): (hasChosen: boolean) => void {
+/**
+ * Where the focus goes from a menu that has closed: to its field after a choice, and for whoever came with the mouse.
+ * Whoever came by keys and chose nothing goes on from its button. What a choice or a press has led to keeps the focus.
+ */
+export function useWayBack(button: RefObject<HTMLElement | null>) {
   const toField = useContext(AfterChoiceContext);
-  return (hasChosen) => {
-    if (hasChosen && toField) toField();
-    else if (document.activeElement === document.body) moveFocus(button.current);
+  const cameByKeys = useRef(false);
+  const leftBy = useRef<'choice' | 'escape' | 'press'>('choice');
+  return {
+    noteChange(opens: boolean): void {
+      if (!opens) return;
+      cameByKeys.current = !isPress();
+      leftBy.current = 'choice';
+    },
+    /** For the menu's content. */
+    events: {
+      onEscapeKeyDown() {
+        leftBy.current = 'escape';
+      },
+      onInteractOutside({ target }: Event) {
+        leftBy.current = button.current?.contains(target as Node) ? 'escape' : 'press';
+      },
+      onCloseAutoFocus(event: Event) {
+        event.preventDefault();
+        const left = leftBy.current;
+        const staysHere = cameByKeys.current && left === 'escape';
+        // It may open by itself next time.
+        cameByKeys.current = false;
+        leftBy.current = 'choice';
+        if (left === 'press') return;
+        if (toField && !staysHere) toField();
+        else if (document.activeElement === document.body) moveFocus(button.current);
+      },
+    },
   };
 }

@@ -97,7 +97,7 @@ function Picker({ kind }: { kind: string }) {
 }
 
 test.each(['menu', 'popover'])(
-  'a choice in a %s leads to the field that it belongs to, Escape to its button',
+  'a %s leads to the field that it belongs to after a choice and for the mouse, and keys that chose nothing to its button',
   async (kind) => {
     render(
       <AfterChoiceContext value={() => screen.getByRole('textbox').focus()}>
@@ -106,14 +106,23 @@ test.each(['menu', 'popover'])(
       </AfterChoiceContext>,
     );
     const focused = () => document.activeElement?.tagName;
-    for (const [leave, heir] of [
-      [() => userEvent.keyboard('{Escape}'), 'BUTTON'],
-      [() => userEvent.click(screen.getByText('Choice')), 'TEXTAREA'],
-      [() => userEvent.keyboard('{Escape}'), 'BUTTON'],
+    const press = () => userEvent.click(screen.getByText('Model'));
+    const enter = () => {
+      screen.getByText('Model').focus();
+      return userEvent.keyboard('{Enter}');
+    };
+    const giveUp = () => userEvent.keyboard('{Escape}');
+    const choose = () => userEvent.click(screen.getByText('Choice'));
+    for (const [open, leave, heir] of [
+      [press, giveUp, 'TEXTAREA'],
+      [enter, giveUp, 'BUTTON'],
+      [enter, choose, 'TEXTAREA'],
+      [press, press, 'TEXTAREA'],
     ] as const) {
-      await userEvent.click(screen.getByText('Model'));
+      await open();
+      screen.getByText('Choice');
       await leave();
-      await vi.waitFor(() => expect(focused()).toBe(heir));
+      await vi.waitFor(() => expect([screen.queryByText('Choice'), focused()]).toEqual([null, heir]));
     }
   },
 );

@@ -2,6 +2,9 @@ let pressed = false;
 addEventListener('pointerdown', () => (pressed = true), true);
 addEventListener('keydown', () => (pressed = false), true);
 
+/** Whether the user's last act was a press and no key. */
+export const isPress = (): boolean => pressed;
+
 /**
  * Moves the focus. Right after a press it goes without a ring, which would only puzzle those who use the mouse. What was
  * searched for before is selected, as Tab does it: a new word takes its place instead of standing behind it.

@@ -16,10 +16,13 @@ interface MenuProps {
 
 export function Menu({ trigger, open, onOpenChange, side, className, children }: MenuProps) {
   const button = useRef<HTMLButtonElement>(null);
-  const leftBy = useRef<'choice' | 'escape' | 'press'>('choice');
-  const goBack = useWayBack(button);
+  const wayBack = useWayBack(button);
+  function change(opens: boolean) {
+    wayBack.noteChange(opens);
+    onOpenChange?.(opens);
+  }
   return (
-    <DropdownMenu.Root open={open} onOpenChange={onOpenChange} modal={false}>
+    <DropdownMenu.Root open={open} onOpenChange={change} modal={false}>
       <DropdownMenu.Trigger ref={button} asChild>
         {trigger}
       </DropdownMenu.Trigger>
@@ -31,18 +34,7 @@ export function Menu({ trigger, open, onOpenChange, side, className, children }:
           sideOffset={4}
           collisionPadding={8}
           loop
-          onEscapeKeyDown={() => {
-            leftBy.current = 'escape';
-          }}
-          onInteractOutside={() => {
-            leftBy.current = 'press';
-          }}
-          onCloseAutoFocus={(event) => {
-            event.preventDefault();
-            // What was pressed beside the menu keeps the focus.
-            if (leftBy.current !== 'press') goBack(leftBy.current === 'choice');
-            leftBy.current = 'choice';
-          }}
+          {...wayBack.events}
         >
           {children}
         </DropdownMenu.Content>

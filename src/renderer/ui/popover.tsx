@@ -27,11 +27,9 @@ export function Popover({
   children,
 }: PopoverProps) {
   const button = useRef<HTMLButtonElement>(null);
-  /** Otherwise its owner closes it, after a choice. */
-  const isLeft = useRef(false);
-  const goBack = useWayBack(button);
+  const wayBack = useWayBack(button);
   function change(opens: boolean) {
-    isLeft.current = !opens;
+    wayBack.noteChange(opens);
     onOpenChange?.(opens);
   }
   return (
@@ -47,13 +45,7 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={8}
-          onCloseAutoFocus={(event) => {
-            if (!isLeft.current) {
-              event.preventDefault();
-              goBack(true);
-            }
-            isLeft.current = false;
-          }}
+          {...wayBack.events}
         >
           {children}
         </Radix.Content>

@@ -1,7 +1,10 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import type { ComponentType, PropsWithChildren } from 'react';
 import { expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { AfterChoiceContext } from '../../ui/index.ts';
 import { DraftRuntime, hasOwnContent, putInFront } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import { ChatInput, type ChatInputProps } from './chat-input.tsx';
@@ -19,7 +22,7 @@ const picture: ChatAttachment = {
   dataUrl: 'data:image/png;base64,AA==',
 };
 
-function open(props: Partial<ChatInputProps> = {}) {
+function open(props: Partial<ChatInputProps> = {}, wrapper?: ComponentType<PropsWithChildren>) {
   setLocale('en');
   const draftBinding = new DraftRuntime().bindRun('r', 'default');
   const onSubmit = vi.fn();
@@ -28,7 +31,7 @@ function open(props: Partial<ChatInputProps> = {}) {
   const input = (more: Partial<ChatInputProps> = {}) => (
     <ChatInput ref={handle} canSubmit={() => true} onAbort={() => {}} {...given} {...more} />
   );
-  const { rerender } = render(input());
+  const { rerender } = render(input(), { wrapper });
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
   return {
     draftBinding,
@@ -51,6 +54,17 @@ test('Enter sends, but not while an input method composes, and not with Shift', 
   fireEvent.keyDown(field, { key: 'Enter' });
   expect(onSubmit.mock.calls).toEqual([['nihao', []]]);
   expect(field.value).toBe('');
+});
+
+test('whoever presses a control under the field types on, and keys stay with theirs', async () => {
+  const goOnTyping = vi.fn();
+  open({ isLoading: true }, ({ children }) => <AfterChoiceContext value={goOnTyping}>{children}</AfterChoiceContext>);
+  const stop = screen.getByRole('button', { name: 'Stop' });
+  stop.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(goOnTyping).not.toHaveBeenCalled();
+  await userEvent.click(stop);
+  expect(goOnTyping).toHaveBeenCalledOnce();
 });
 
 test('what can’t go out stays in the field, with the reason below it', () => {

@@ -34,6 +34,7 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
   const group = useRef<HTMLDivElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   const goOnTyping = useContext(AfterChoiceContext);
+  const openedByMouse = useRef(false);
   const naturalWidth = useRef(0);
   /** What had the focus when the layout last changed. */
   const focused = useRef<HTMLElement | null>(null);
@@ -100,12 +101,13 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
     };
   }, [open]);
 
-  function onGroupClick({ target, currentTarget, detail }: MouseEvent) {
+  function onClick({ target, currentTarget, detail }: MouseEvent) {
     const button = (target as Element).closest('button');
-    const opensMore = button?.matches('[aria-haspopup], [aria-expanded="true"], [data-input-toolbar-picker]');
-    if (!button || !currentTarget.contains(button) || opensMore) return;
-    if (open) close(button === document.activeElement);
-    // Keys stay with the switch that they pressed.
+    if (!button || !currentTarget.contains(button)) return;
+    const opensMore = button === more.current ? !open : button.matches('[aria-haspopup]');
+    if (opensMore) return;
+    if (open && group.current?.contains(button)) close(button === document.activeElement);
+    // Keys stay with the button that they pressed.
     if (detail > 0) goOnTyping?.();
   }
 
@@ -124,10 +126,12 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
       className="input-toolbar"
       data-layout={layout}
       data-panel={panel}
+      onClick={onClick}
       onKeyDown={(event) => {
         if (!open || event.key !== 'Escape') return;
         event.stopPropagation();
         close(true);
+        if (openedByMouse.current) goOnTyping?.();
       }}
       onBlur={({ relatedTarget: to }) => {
         if (open && to && to !== more.current && !group.current?.contains(to) && !to.closest(OPENED)) close(false);
@@ -142,9 +146,11 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
         hidden={!compact || !secondary}
         aria-expanded={open}
         aria-controls={groupId}
-        onClick={() => setPanel(open ? 'closed' : 'above')}
+        onClick={({ detail }) => {
+          openedByMouse.current = detail > 0;
+          setPanel(open ? 'closed' : 'above');
+        }}
       />
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys click its buttons. */}
       {/* biome-ignore lint/a11y/useSemanticElements: it is no part of a form. */}
       <div
         ref={group}
@@ -153,7 +159,6 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
         role="group"
         aria-label={t('chat.moreActions')}
         inert={compact && !open}
-        onClick={onGroupClick}
       >
         {secondary}
       </div>
