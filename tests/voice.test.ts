@@ -100,25 +100,34 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
 
   test('dictation continues the draft, never overwrites what was typed meanwhile, and goes with a message sent in it', async () => {
     await expect.poll(() => page.evaluate(() => ostrelAPI.localSpeechReadiness())).toBeNull();
-    async function dictate(meanwhile?: () => Promise<void>) {
+    async function dictate(meanwhile?: () => Promise<void>, words = LIST) {
       await press('语音输入');
       await status('正在录音');
       await meanwhile?.();
-      await microphone.hear(LIST);
+      if (words) await microphone.hear(words);
       await press('停止录音');
       await ended();
     }
     await field().fill('Good morning.');
     await dictate();
     expect(await field().inputValue()).toBe(`Good morning. ${LIST}`);
-    await dictate(() => field().fill('Typed instead'));
+    await dictate(async () => {
+      await page.keyboard.press('Control+A'); // whoever has pressed the button types on
+      await page.keyboard.type('Typed instead');
+    });
+    // Advice goes when the user types on; words that are nowhere else stay.
+    await page.keyboard.type(',');
     await notice(LIST);
+    await dictate(undefined, '');
+    await notice('没有听到');
+    await page.keyboard.type(' then');
+    await page.locator('.voice-notice:visible').waitFor({ state: 'detached' });
 
     await press('语音输入');
     await status('正在录音');
     await page.keyboard.press('Escape');
     await ended();
-    expect([await field().inputValue(), await microphone.open()]).toEqual(['Typed instead', 0]);
+    expect([await field().inputValue(), await microphone.open()]).toEqual(['Typed instead, then', 0]);
 
     await field().fill('Tell me:');
     await press('语音输入');

@@ -15,9 +15,22 @@ export function createChatVoice(host: () => VoiceHost) {
   /** What went wrong last, in the user's words. */
   const error = createStore('');
   const mode = createStore<VoiceMode>('none');
-  const dictation = createDictation(host, error.set);
+  const dictation = createDictation(host, (text, holdsWords) => {
+    error.set(text);
+    if (!holdsWords) endWithTyping();
+  });
   const handsFree = createHandsFree(host, error.set);
   const calls = createLiveCalls(host, error.set);
+
+  /** Whoever goes on by typing needs no more advice on how to speak. */
+  function endWithTyping(): void {
+    const { draft } = host();
+    const before = draft.read()?.textRevision;
+    const end = all(
+      draft.subscribe(() => draft.read()?.textRevision !== before && error.set('')),
+      error.subscribe(() => end()),
+    );
+  }
 
   function settle(): void {
     const { active, saveState } = calls.state.get();

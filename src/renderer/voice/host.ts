@@ -29,6 +29,7 @@ export interface VoiceHost {
 export interface SpokenDraft {
   read(): { text: string; revision: number; textRevision: number; attachmentRevision: number } | undefined;
   update(change: { text: string }, expectedRevision: number): { status: string };
+  subscribe(listener: () => void): () => void;
 }
 
 export interface ChatView {

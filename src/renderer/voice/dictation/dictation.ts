@@ -24,7 +24,7 @@ interface Take {
 }
 
 /** Records once, recognises once, and writes one text into the draft. */
-export function createDictation(host: () => VoiceHost, onError: (text: string) => void) {
+export function createDictation(host: () => VoiceHost, onError: (text: string, holdsWords?: boolean) => void) {
   const state = createStore<'none' | 'recording' | 'transcribing'>('none');
   let take: Take | undefined;
 
@@ -68,7 +68,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string) =
       own.written.resolve(isWritten);
       cancel();
       if (!text) onError(say('dictation.nothingHeard'));
-      else if (!isWritten) onError(say('dictation.notInserted', { text }));
+      else if (!isWritten) onError(say('dictation.notInserted', { text }), true);
       host().composer()?.focus();
     } catch (error) {
       if (take === own) fail(recognitionFailureText(error));

@@ -22,7 +22,10 @@ export function VoiceBar({ voice }: { voice: ChatVoice }) {
           icon="mic"
           aria-pressed={muted}
           disabled={status === 'ending'}
-          onClick={voice.calls.toggleMute}
+          onClick={({ detail }) => {
+            voice.calls.toggleMute();
+            if (detail > 0) voice.host().composer()?.focus(); // Whoever came with the mouse types on.
+          }}
         >
           {t('voice.mute')}
         </Button>
