@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, renderHook, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { AfterChoiceContext } from './after-choice.ts';
 import { KEEPS_FOCUS } from './keeps-focus.ts';
 import { Menu, MenuItem } from './menu.tsx';
@@ -55,6 +55,21 @@ test('a notice that comes again stands there once, unless each has its own way o
   });
   expect(screen.getAllByText('No task is ready')).toHaveLength(1);
   expect(screen.getAllByText('Retry')).toHaveLength(2);
+});
+
+test('a notice stays while it is pointed at, and goes when it only appeared under a resting mouse', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  render(<Toasts closeLabel="Close" />);
+  const shown = (text: string) => screen.queryByText(text)?.parentElement;
+  act(() => void ['Resting', 'Pointed at'].map((text) => toast(text)));
+  for (const text of ['Resting', 'Pointed at']) fireEvent.pointerEnter(shown(text) as Element);
+  fireEvent.pointerMove(shown('Pointed at') as Element);
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect([shown('Resting'), shown('Pointed at')]).toEqual([undefined, expect.anything()]);
+  fireEvent.pointerLeave(shown('Pointed at') as Element);
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect(shown('Pointed at')).toBeUndefined();
 });
 
 test('what is removed with its button hands the focus to the next row, and the last one to the page’s heading', async () => {

@@ -65,7 +65,7 @@ export function Toasts({ closeLabel }: { closeLabel: string }) {
         <div
           key={id}
           className={`toast ${tone}`}
-          onPointerEnter={() => keep(id)}
+          onPointerMove={() => keep(id)} // A mouse that rests where it appears doesn't point at it.
           onPointerLeave={() => countDown(id, durationMs)}
           onFocus={() => keep(id)}
           onBlur={() => countDown(id, durationMs)}
