@@ -6,7 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
 import { mintRun } from '../runs/index.ts';
 import { WorktreePanel } from './panel.tsx';
-import { parentPath } from './paths.ts';
+import { linkedFile, parentPath } from './paths.ts';
 import { RemoteFolderPicker } from './remote-picker.tsx';
 import { useContextFolder } from './use-context-folder.ts';
 
@@ -165,3 +165,11 @@ test.each([
   ['C:\\a', 'C:\\'],
   ['\\\\host\\share', '\\\\host\\share'],
 ])('above %s lies %s', (path, parent) => expect(parentPath(path)).toBe(parent));
+
+test.each([
+  ['src/app.ts', '/work', '/work/src/app.ts'],
+  ['./src/my%20app.ts:12:3', 'C:\\work', 'C:\\work\\src/my app.ts'],
+  ['/etc/100%.txt#L4', null, '/etc/100%.txt'],
+  ['src/app.ts', null, undefined],
+  ['#below', '/work', undefined],
+])('the link %s in an answer means a file', (link, folder, file) => expect(linkedFile(link, folder)).toBe(file));

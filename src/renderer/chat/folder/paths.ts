@@ -10,6 +10,20 @@ export function childPath(folder: string, name: string): string {
   return folder.endsWith(separator) || folder.endsWith('/') ? folder + name : folder + separator + name;
 }
 
+/**
+ * The file that an answer's link means, which may name a line in it. Undefined for what is none, and for a relative path
+ * without a folder that it could lie in.
+ */
+export function linkedFile(link: string, folder: string | null): string | undefined {
+  const written = link.replace(/[?#].*$/, '').replace(/(?::\d+)+$/, '');
+  let path = written;
+  try {
+    path = decodeURIComponent(written);
+  } catch {} // A name with a plain "%".
+  if (path === '' || isAbsolutePath(path)) return path || undefined;
+  return folder === null ? undefined : childPath(folder, path.replace(/^(?:\.[\\/])+/, ''));
+}
+
 /** A root is its own parent. */
 export function parentPath(path: string): string {
   const root = /^(?:[a-z]:[\\/]|\\\\[^\\]+\\[^\\]+|\/)/i.exec(path)?.[0] ?? '';

@@ -1,11 +1,13 @@
 import { useRef, useState, useSyncExternalStore } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { IconButton } from '../../ui/index.ts';
+import { IconButton, toast } from '../../ui/index.ts';
 import {
   type ContextFolder,
   ContextFolderChip,
+  FileViewer,
   latestProjectTreeToolCompletion,
+  linkedFile,
   RemoteFolderPicker,
   WorktreePanel,
 } from '../folder/index.ts';
@@ -29,7 +31,12 @@ export function usePanels({ profile, page, folder, transport, mode, active, inSi
   const { t } = useI18n();
   const [treeShown, setTreeShown] = useState(false);
   const [picking, setPicking] = useState(false);
-  const web = useWebPreview(inSight);
+  const [file, setFile] = useState<string>();
+  const web = useWebPreview(inSight, (link) => {
+    const path = linkedFile(link, folder.path);
+    if (path) setFile(path);
+    else toast(t('panels.cannotOpenFile'), { tone: 'bad' });
+  });
   const webToggle = useRef<HTMLButtonElement>(null);
   const apply = (path: string) => void folder.applyContextFolderSelection(path, transport);
 
@@ -86,6 +93,15 @@ export function usePanels({ profile, page, folder, transport, mode, active, inSi
             web.toggle();
             (webToggle.current?.closest('[inert]') ? page.composer.current : webToggle.current)?.focus();
           }}
+        />
+      )}
+      {file && active && (
+        <FileViewer
+          key={file}
+          filePath={file}
+          canOpen={mode === 'local'}
+          // A link in this file may have led to another one already.
+          onClose={() => setFile((now) => (now === file ? undefined : now))}
         />
       )}
       {picking && active && (

@@ -44,6 +44,13 @@ export function createAttention(state: TabsState) {
       if (run.asks) tell(run, run.asks, 'asking');
     },
 
+    /** Leads whoever did something beside the chat back into its message. False where none is in sight. */
+    goOnTyping(): boolean {
+      if (inSight === undefined) return false;
+      state.inputFocus.want(inSight);
+      return true;
+    },
+
     /** The agent waits for the user, with these words; without any, it no longer does. */
     handleRunAsks(runId: string, words: string | undefined): void {
       const run = state.find(runId);

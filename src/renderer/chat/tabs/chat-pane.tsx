@@ -3,6 +3,7 @@ import type { LocalBackendFailure } from '../../../shared/engine/local-failure.t
 import { AfterChoiceContext, DrawingFailure, ErrorBoundary } from '../../ui/index.ts';
 import { Chat } from '../page/index.ts';
 import { panelId, tabId } from './element-ids.ts';
+import { useStrayKeys } from './stray-keys.ts';
 import type { ChatTabs } from './tabs.ts';
 import { useChatTabs } from './use-chat-tabs.ts';
 import './tabs.css';
@@ -22,6 +23,7 @@ export function ChatPane(props: ChatPaneProps) {
   const { mounted, activeRunId, opening } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
   useEffect(() => tabs.handleInSight(shown ? activeRunId : undefined), [tabs, shown, activeRunId]);
+  useStrayKeys(shown, tabs.handleStrayKey);
   return (
     <AfterChoiceContext value={tabs.handleChosenBeside}>
       <div className="chat-pane" inert={!shown}>

@@ -32,6 +32,8 @@ export function createInputFocus(first: string) {
       return (runId) => wasInChat && goOnIn(runId);
     },
     isWriting: () => document.activeElement?.matches('input, textarea') === true,
+    /** At once, so that the key that is being pressed goes there. */
+    takeKey: (runId: string): void => inputs.get(runId)?.focus(),
     /** Something was chosen beside the input: whoever did goes on typing, unless the choice has led elsewhere. */
     wantAfterChoice(runId: string): void {
       if (document.activeElement?.matches('body, .input-toolbar *')) this.want(runId);

@@ -129,6 +129,7 @@ export function createReports(
     reportVoiceRetention,
     registerRunStop,
     handleInputReady: state.inputFocus.handleInputReady,
+    handleStrayKey: () => state.inputFocus.takeKey(state.view().activeRunId),
     handleChosenBeside: () => state.inputFocus.wantAfterChoice(state.view().activeRunId),
     handleScrollPositionChange,
     handleDraftPrepared,

@@ -1,3 +1,4 @@
+import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
 import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
@@ -153,6 +154,11 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const run = state.find(runId);
     if (!run) return false;
     const mustRead = !state.isMounted(runId) && run.sessionId !== null;
+    if (mustRead && !isSameEngine(run.engine, connection)) {
+      // The connected engine doesn't have it, or means another conversation by this id.
+      state.change({ restoreError: { kind: 'run', runId, connection, reason: t('errors.otherEngineChat') } });
+      return false;
+    }
     state.change({ restoreError: null, opening: mustRead && !isWanted });
     const seed = mustRead ? await loadRestorableHistory({ kind: 'run', runId }, own) : undefined;
     if (mustRead && !seed) return false;
@@ -315,6 +321,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const source = failed?.kind === 'run' ? state.find(failed.runId) : failed;
     if (!failed || !source?.sessionId) return;
     const isCurrent = () => failed.connection === deps.historyConnection();
+    if (failed.kind === 'run' && isCurrent() && !isSameEngine(state.find(failed.runId)?.engine, failed.connection))
+      return;
     const readable =
       isCurrent() &&
       (await deps.readHistory(source.sessionId, source.profile).then(

@@ -221,6 +221,19 @@ describe('a tab whose page was dropped', () => {
     expect([active()?.title, active()?.seed?.length, tabs.view().restoringRunId]).toEqual(['a', 2, null]);
   });
 
+  test('isn’t read from an engine that doesn’t have it, and says whose it is', async () => {
+    const { tabs, reads, layout, runOf, active } = await sixTabs();
+    const own = layout.connection;
+    layout.connection = { mode: 'local', identity: 'b' };
+    await tabs.handleActivateRun(runOf('a'));
+    await tabs.retryOnceReadable();
+    expect([reads.length, active()?.title]).toEqual([6, 'f']);
+    expect(tabs.view().restoreError?.reason).toContain('connect to that engine again');
+    layout.connection = { ...own };
+    await tabs.retryOnceReadable();
+    expect(tabs.view().restoreError).toBeNull();
+  });
+
   test('loses to a tab chosen meanwhile, even when its read fails', async () => {
     const { tabs, reads, runOf, active } = await sixTabs();
     void tabs.handleActivateRun(runOf('a'));

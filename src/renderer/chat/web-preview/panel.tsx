@@ -59,6 +59,12 @@ export function WebPreviewPanel({ destination, inSight, takesFocus, onClose, onI
           aria-label={t('chat.webPreview.address')}
           placeholder={t('chat.webPreview.address')}
           value={state.inputUrl}
+          onMouseDown={(event) => {
+            if (event.button !== 0 || event.currentTarget === document.activeElement) return;
+            event.preventDefault(); // The press would put its caret into the old address.
+            event.currentTarget.focus();
+            event.currentTarget.select();
+          }}
           onChange={(event) => preview.change({ inputUrl: event.target.value })}
         />
       </form>

@@ -28,6 +28,7 @@ async function open(answers: Parameters<typeof stubApi>[0] = {}) {
     ...answers,
   });
   const tabs = {
+    goOnTyping: () => false,
     openSessionIds: () => [],
     isDeletingBusySession: () => false,
     openSessionTitle: () => '',

@@ -2,7 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { plainly, refusalOf } from '../../refusal.ts';
 import { createStore, withChanges } from '../../store.ts';
-import { dismissToast, toast } from '../../ui/index.ts';
+import { dismissToast, isPress, toast } from '../../ui/index.ts';
 import { projectLabels } from '../project-labels.ts';
 import { type SessionManagementChange, withChange } from './changes.ts';
 import { createOperations } from './operations.ts';
@@ -29,8 +29,11 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   /** Only these are surely this owner's: a copied profile has conversations of the same ids. */
   const ownPins = new Set<string>();
   let current = true;
+  let openedByPress = false;
   const pinReads = createLatest();
   const operations = createOperations(owner, () => current, publish);
+
+  const goBack = (target: MenuTarget) => returnFocus(target, openedByPress ? tabs.goOnTyping : undefined);
 
   function publish(change: SessionManagementChange): void {
     if (!current) return;
@@ -51,11 +54,12 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
     show({ busy: true });
     await operation().catch((failure) => current && failed(wordsFor(failure), target));
     show({ busy: false });
-    if (current) returnFocus(target);
+    if (current) goBack(target);
   }
 
   async function openAt(target: MenuTarget): Promise<void> {
     if (!current || view().busy) return;
+    openedByPress = isPress();
     dismissToast(ERROR_TOAST);
     show({ ...NOTHING_OPEN, menu: target });
     if (owner.source === 'local') void readProjects();
@@ -81,7 +85,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   function close(what: 'rename' | 'deleting'): void {
     const target = what === 'rename' ? view().rename?.target : view().deleting;
     show({ [what]: undefined });
-    if (target) returnFocus(target);
+    if (target) goBack(target);
   }
 
   function changeRename(next: { value?: string; error?: string }): void {
@@ -124,7 +128,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
 
   function togglePin(target: MenuTarget): void {
     setPin(target.id, !pins.get().has(target.id));
-    returnFocus(target);
+    goBack(target);
     void followPins();
   }
 

@@ -13,6 +13,8 @@ export interface SessionOwner {
 
 /** The conversations that stand in tabs. */
 export interface OpenSessions {
+  /** Leads into the message field of the chat in sight. False where there is none. */
+  goOnTyping(): boolean;
   openSessionIds(profile: string): string[];
   isDeletingBusySession(sessionId: string, profile: string): boolean;
   /** Empty for a conversation without a name. */

@@ -42,6 +42,7 @@ test('a conversation without a time has no label', () => expect(sidebarTime(0, N
 
 type Props = Omit<RecentSessionsProps, 'management'> & { profile: string; source: 'local' | 'remote' };
 const tabs = {
+  goOnTyping: () => false,
   openSessionIds: () => [],
   isDeletingBusySession: () => false,
   openSessionTitle: () => '',

@@ -25,6 +25,8 @@ export const errorsEn = {
   conversationMissing: 'The earlier chat was not found. This message was not sent; please retry.',
   otherEngine:
     'This chat belongs to the engine that was connected before, so the message was not sent. To go on with it, connect to that engine again; or start a new chat here.',
+  otherEngineChat:
+    'This chat belongs to the engine that was connected before. To go on with it, connect to that engine again.',
   folderUnavailable:
     'The chosen folder can’t be used right now, so this message was not sent. Choose a folder again, or send without one.',
   modelNotReady: 'The model is not ready yet, so this message was not sent. Try again in a moment.',

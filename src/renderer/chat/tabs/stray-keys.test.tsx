@@ -1,0 +1,37 @@
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { useStrayKeys } from './stray-keys.ts';
+
+function Window({ inChat = true }: { inChat?: boolean }) {
+  useStrayKeys(inChat, () => screen.getByLabelText('Message').focus());
+  return (
+    <>
+      <textarea aria-label="Message" />
+      <input aria-label="Name" />
+      <button type="button">Pin</button>
+      <div role="menu" tabIndex={-1} aria-label="Models" />
+    </>
+  );
+}
+
+test.each([
+  ['a letter on a button begins the message', 'Pin', 'Hi you', 'Hi you'],
+  ['a blank works the button', 'Pin', ' ', ''],
+  ['a shortcut stays one', 'Pin', '{Control>}k{/Control}', ''],
+  ['another field keeps its keys', 'Name', 'Hi', ''],
+  ['a menu finds its rows by letters', 'Models', 'Hi', ''],
+])('%s', async (_, at, keys, message) => {
+  const user = userEvent.setup();
+  render(<Window />);
+  (screen.queryByLabelText(at) ?? screen.getByText(at)).focus();
+  await user.keyboard(keys);
+  expect(screen.getByLabelText('Message')).toHaveProperty('value', message);
+});
+
+test('on other pages no key goes to the chat', async () => {
+  render(<Window inChat={false} />);
+  screen.getByText('Pin').focus();
+  await userEvent.keyboard('Hi');
+  expect(screen.getByLabelText('Message')).toHaveProperty('value', '');
+});
