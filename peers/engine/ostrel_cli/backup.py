@@ -20,7 +20,8 @@ STAGING = "desktop-staging"
 STAGED = re.compile(rb"desktop-staging[\\/]+([0-9a-f]{32})[\\/]+(file-\w+)")
 # Not the program, logs, records of processes or other profiles, which all may lie in the same folder.
 CONTENT = ("config.yaml", ".env", "auth.json", "models.json", "SOUL.md", "memories", "skills", "skill-bundles", "plugins",
-           ".quorvel-bundles", "cron", "kanban.json", "pairing.json", "images", "attachments", "desktop")
+           ".quorvel-bundles", "cron", "kanban.json", "pairing.json", "images", "attachments", "desktop",
+           "desktop-profile.json")
 
 
 def back_up(archive: Path) -> None:

@@ -84,6 +84,20 @@ test('one archive brings all agents back, and leaves those alone that it does no
   expect(readdirSync(home.path('backups')).filter((name) => name.startsWith('.'))).toEqual([]);
 });
 
+test('a new agent comes with its looks, and its schedules go on', async () => {
+  const job = JSON.stringify({ jobs: [{ id: 'a', name: 'Tidy', prompt: 'Tidy up', enabled: true }] });
+  home.write('profiles/work/cron/jobs.json', job);
+  for (const agent of ['work', 'idle']) home.write(`profiles/${agent}/desktop-profile.json`, '{"color":"#112233"}');
+  const backup = await runOstrelBackup();
+  rmSync(home.path('profiles'), { recursive: true });
+  const started = vi.fn(async () => true);
+  const agreed = await questionOf(backup.success ? backup.path : '');
+  const runtimes = { ...parts.runtimes, restartGateway: started };
+  await runOstrelImport({ ...parts, runtimes }, () => true, backup.success ? backup.path : '', undefined, agreed);
+  expect(started.mock.calls).toEqual([['work']]);
+  expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
+});
+
 test('an agent that fails is named, and the others are whole', async () => {
   fill('then');
   const backup = await runOstrelBackup();

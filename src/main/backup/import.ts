@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
 import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
-import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
+import { beginProfileRuntimeTransition, notePausedGateways } from '../engine-state/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { type EngineRuntimes, noteWantedGateways, resumeGateways } from '../install/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
@@ -32,12 +32,7 @@ export async function inspectBackup(
   archive: string,
   profile?: string,
 ): Promise<MaintenanceOutcome<{ question: ImportQuestion }>> {
-  const brought = new Map<string, Inventory>();
-  function look(agent: string): Inventory {
-    const inventory = createInventory();
-    brought.set(agent, inventory);
-    return inventory;
-  }
+  const { brought, look } = createInventories();
   async function compared([agent, archived]: [string, Inventory]) {
     const isNew = !profileExists(agent);
     const present = await inventoryOf(isNew ? 'default' : agent, archived.tops());
@@ -68,7 +63,8 @@ export async function runOstrelImport(
   profile: string | undefined,
   agreed: AgreedImport,
 ): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>> {
-  return withBackup(archive, profile, async (backup) => {
+  const { brought, look } = createInventories();
+  const importAgreed = async (backup: UnpackedBackup) => {
     const { digest, replaced, added } = agreed;
     if (!isDeepStrictEqual(scopeOf(backup), { digest, replaced, added })) return failed('backup-changed');
     const packed = backup.profiles;
@@ -88,9 +84,27 @@ export async function runOstrelImport(
     // The agent that was active stands first in a backup.
     const [active] = agents;
     const isActive = isFirst && active !== 'default' && active && current() && (await setActiveProfile(active));
-    return { success: true, agents, failures, ...(isActive && { active }) };
-  });
+    // The active one's starts when it is chosen. The question has named what these will do by themselves.
+    const begin = agents.filter((name) => added.includes(name) && name !== active && worksAlone(brought.get(name)));
+    if (current()) await resumeGateways(parts.runtimes, notePausedGateways(begin));
+    return { success: true as const, agents, failures, ...(isActive && { active }) };
+  };
+  return withBackup(archive, profile, importAgreed, look);
 }
+
+/** What each agent of an archive has, noted while it is unpacked. */
+function createInventories() {
+  const brought = new Map<string, Inventory>();
+  function look(agent: string): Inventory {
+    const inventory = createInventory();
+    brought.set(agent, inventory);
+    return inventory;
+  }
+  return { brought, look };
+}
+
+const worksAlone = (agent?: Inventory) =>
+  agent?.things().some(({ line }) => line === 'schedules' || line === 'orders') === true;
 
 async function withBackup<Outcome>(
   archive: string,

@@ -19,13 +19,14 @@ const DOCUMENTS = [
 export type DocumentName = (typeof DOCUMENTS)[number];
 
 const FOLDERS = ['memories', 'skills', 'skill-bundles', 'plugins', '.quorvel-bundles', 'cron'];
-/** The conversations’ files, and the engine’s mark of an archive. */
+/** The conversations’ files, the agent’s colour and picture, and the engine’s mark of an archive. */
 const UNTOLD = [
   'images',
   'attachments',
   'desktop',
   'desktop-staging',
   'desktop-session-overlays.db',
+  'desktop-profile.json',
   'ostrel-backup-1',
 ];
 

@@ -22,6 +22,9 @@ export const unreadable = (name: string, content: string, detail?: string): Thin
 
 export const messengerOf = (id = '') => MESSAGING_PLATFORM_CATALOG.find((it) => it.id === id.toLowerCase())?.name;
 
+/** A new agent without a messenger takes none away. */
+const isOfMessenger = ([top = '']: readonly string[]) => top === 'platforms' || messengerOf(top) !== undefined;
+
 /** The members of a list or of a mapping, each as one thing. What is neither is told all the same. */
 export function* each(file: string, field: Fields, thing: (entry: unknown, name: string) => Thing): Generator<Thing> {
   const [name = '', held] = Object.entries(field)[0] ?? [];
@@ -41,7 +44,7 @@ export function* others(file: string, value: unknown, path: readonly string[] = 
     ...said(lineOfSetting(path, value), name, value, path[0] === 'platforms' ? path[1] : undefined),
     id: `${file} setting ${JSON.stringify(path)}`,
     content: contentOf(value),
-    ...(file === 'config.yaml' && { isMissed: 'always' }),
+    ...(file === 'config.yaml' && !isOfMessenger(path) && { isMissed: 'always' }),
   };
 }
 
