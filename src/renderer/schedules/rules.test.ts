@@ -11,6 +11,9 @@ test.each([
   [{ dailyTime: '07:05' }, '5 7 * * *', 'Every day at 07:05'],
   [{ frequency: 'weekly', weeklyDay: '0' }, '0 9 * * 0', 'Every Sunday at 09:00'],
   [{ frequency: 'custom', customCron: ' */45  * * * *' }, '*/45 * * * *', undefined],
+  [{ frequency: 'custom', customCron: '5,10-20/5 2 * JAN mon-fri' }, '5,10-20/5 2 * JAN mon-fri', undefined],
+  [{ frequency: 'custom', customCron: '0 2 * *' }, undefined, undefined],
+  [{ frequency: 'custom', customCron: '99 2 * * 1' }, undefined, undefined],
   [{ dailyTime: '' }, undefined, undefined],
 ])('%j', (form, schedule, words) => {
   expect(buildSchedule({ ...DEFAULT_TIMING, ...form })).toBe(schedule);

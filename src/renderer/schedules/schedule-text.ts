@@ -16,7 +16,23 @@ export const DEFAULT_TIMING = {
 export type Timing = typeof DEFAULT_TIMING;
 type Translate = (key: string, values?: Record<string, string | number>) => string;
 
-/** The cron expression; nothing while the form doesn't make five fields. */
+/** The least and the most that stands in each field of cron. */
+const CRON_LIMITS = [
+  [0, 59],
+  [0, 23],
+  [1, 31],
+  [1, 12],
+  [0, 7],
+] as const;
+
+/** Names of days and months, and signs that only some engines know, are left to the engine. */
+function isCron(fields: readonly string[]): boolean {
+  const fits = (field: string, [least, most]: readonly [number, number]) =>
+    (field.replace(/\/\d+/g, '').match(/\d+/g) ?? []).every((n) => Number(n) >= least && Number(n) <= most);
+  return fields.length === 5 && CRON_LIMITS.every((limits, index) => fits(fields[index] ?? '', limits));
+}
+
+/** The cron expression; nothing while the form doesn't make one. */
 export function buildSchedule(timing: Timing): string | undefined {
   const at = (time: string) => (time ? time.split(':').slice(0, 2).map(Number).reverse().join(' ') : '');
   const text = {
@@ -26,7 +42,7 @@ export function buildSchedule(timing: Timing): string | undefined {
     weekly: `${at(timing.weeklyTime)} * * ${timing.weeklyDay}`,
   }[timing.frequency];
   const fields = (text ?? timing.customCron).trim().split(/\s+/);
-  return fields.length === 5 ? fields.join(' ') : undefined;
+  return isCron(fields) ? fields.join(' ') : undefined;
 }
 
 export const everyMinutes = (n: number, t: Translate) =>

@@ -1,6 +1,15 @@
+import { useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { Field, Input, Select, TimeField } from '../ui/index.ts';
-import { everyHours, everyMinutes, HOUR_STEPS, MINUTE_STEPS, type Timing, WEEKDAYS } from './schedule-text.ts';
+import {
+  buildSchedule,
+  everyHours,
+  everyMinutes,
+  HOUR_STEPS,
+  MINUTE_STEPS,
+  type Timing,
+  WEEKDAYS,
+} from './schedule-text.ts';
 
 const FREQUENCIES = ['Minutes', 'Hourly', 'Daily', 'Weekly', 'Custom'] as const;
 const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0] as const;
@@ -15,6 +24,8 @@ interface TimingFieldsProps {
 export function TimingFields({ timing, isFar, onChange }: TimingFieldsProps) {
   const { t } = useI18n();
   const { frequency } = timing;
+  /** Said only once the field is left: half an expression is none yet. */
+  const [cronLeft, setCronLeft] = useState(false);
 
   const choice = (name: keyof Timing, label: string, options: [value: string | number, text: string][]) => (
     <Field label={t(`schedules.${label}`)}>
@@ -66,12 +77,17 @@ export function TimingFields({ timing, isFar, onChange }: TimingFieldsProps) {
         <Field
           label={t('schedules.cronExpression')}
           help={[t('schedules.cronHint'), clock].filter(Boolean).join(' · ')}
+          error={cronLeft && cron.value.trim() !== '' && !buildSchedule(timing) && t('schedules.badCron')}
         >
           <Input
             className="code"
             placeholder={t('schedules.cronPlaceholder')}
             value={cron.value}
-            onChange={(event) => cron.onChange(event.target.value)}
+            onChange={(event) => {
+              setCronLeft(false);
+              cron.onChange(event.target.value);
+            }}
+            onBlur={() => setCronLeft(true)}
           />
         </Field>
       )}

@@ -104,7 +104,6 @@ function AddressForm({ box }: { box: Box }) {
           dir="ltr"
           autoComplete="off"
           placeholder="http://192.168.1.20:18500/downloads"
-          readOnly={box.locked}
           value={address}
           onChange={(event) => setAddress(event.target.value)}
         />

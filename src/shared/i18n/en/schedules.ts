@@ -34,6 +34,7 @@ export const schedulesEn = {
   sunday: 'Sunday',
   cronExpression: 'Cron expression',
   cronPlaceholder: 'e.g. 0 9 * * 1-5',
+  badCron: 'Write five fields, such as 0 9 * * 1-5: minute 0–59, hour 0–23, day 1–31, month 1–12, weekday 0–7.',
   cronHint: 'Standard cron format: minute hour day month weekday',
   prompt: 'What to do',
   promptPlaceholder: 'Describe the task for the agent...',

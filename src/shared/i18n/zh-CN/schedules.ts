@@ -34,6 +34,7 @@ export const schedulesZh = {
   sunday: '星期日',
   cronExpression: 'Cron 表达式',
   cronPlaceholder: '例如 0 9 * * 1-5',
+  badCron: '请填写五段，例如 0 9 * * 1-5：分 0–59、时 0–23、日 1–31、月 1–12、星期 0–7。',
   cronHint: '标准 cron 格式：分 时 日 月 星期',
   prompt: '要做什么',
   promptPlaceholder: '描述要交给助手的任务...',
