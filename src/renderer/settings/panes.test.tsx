@@ -165,6 +165,20 @@ test('a missing key of the server is told of the engine that is connected, and o
   expect(notice()).toBeNull();
 });
 
+test('no key is asked for on an SSH host whose gateway gets one at its start', async () => {
+  let isStopped = true;
+  const { tell } = await open('connection', {
+    getConnectionConfig: () => ({ ...REMOTE, mode: 'ssh' }),
+    getApiServerKeyStatus: () => ({ hasKey: false }),
+    isGatewayStopped: () => isStopped,
+  });
+  const notice = () => screen.queryByText('Set API_SERVER_KEY on the remote server');
+  expect(notice()).toBeNull();
+  isStopped = false;
+  await act(async () => tell('onChatReadinessInvalidated'));
+  expect(notice()).not.toBeNull();
+});
+
 test('a switch that was not written goes back', async () => {
   const { calls } = await open('connection', { setConfig: () => false });
   await press('Force IPv4', 'switch');

@@ -1,3 +1,4 @@
+import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -21,11 +22,13 @@ export function createServerKeyStore({ profile, tell }: PaneScope) {
   const readings = createLatest();
   return {
     ...store,
-    async load(engine: string): Promise<void> {
+    async load({ mode, identityRevision: engine }: PublicConnectionConfig): Promise<void> {
       const isNewest = readings.begin();
       if (engine !== store.get().engine) change({ engine, missing: undefined });
+      // On an SSH host the gateway gets a key before it starts, so that only one that runs can need the user's.
+      const willGetOne = mode === 'ssh' && (await api.isGatewayStopped(profile).catch(() => true));
       const status = await api.getApiServerKeyStatus(profile).catch(() => undefined); // no warning on a guess
-      if (isNewest()) change({ missing: status?.hasKey === false });
+      if (isNewest()) change({ missing: !willGetOne && status?.hasKey === false });
     },
     async generate(): Promise<void> {
       change({ generating: true, outcome: undefined });

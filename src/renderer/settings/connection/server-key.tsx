@@ -11,19 +11,18 @@ export function ServerKeyNotice({ stored }: { stored: PublicConnectionConfig }) 
   const { t } = useI18n();
   const { serverKey } = useSettings();
   const { missing, generating, outcome } = useStore(serverKey);
-  const { mode, identityRevision: engine } = stored;
   useEffect(() => {
-    const load = () => void serverKey.load(engine);
+    const load = () => void serverKey.load(stored);
     load();
     return window.ostrelAPI.onChatReadinessInvalidated(load); // a gateway that starts makes itself a key
-  }, [serverKey, engine]);
+  }, [serverKey, stored]);
 
-  if (mode !== 'local') {
+  if (stored.mode !== 'local') {
     return (
       missing && (
         <Banner>
           <strong>{t('settings.remoteEnvTitle')}</strong>
-          <p>{t(mode === 'ssh' ? 'settings.remoteEnvSshDesc' : 'settings.remoteEnvDesc')}</p>
+          <p>{t(stored.mode === 'ssh' ? 'settings.remoteEnvSshDesc' : 'settings.remoteEnvDesc')}</p>
         </Banner>
       )
     );
