@@ -86,7 +86,7 @@ export function AccountPane() {
       ) : (
         <>
           <h3 className="sign-in-title">{t('settings.account.title')}</h3>
-          <SignInForm signIn={signIn} />
+          <SignInForm signIn={signIn} autoFocus />
         </>
       )}
     </>

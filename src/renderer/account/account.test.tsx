@@ -64,7 +64,7 @@ test('the form checks the number, asks for consent once, counts down, and outliv
   const authSendCode = vi.fn(() => ({ ok: true }));
   showPane({ authStatus: signedOut, authSendCode, authVerify: refuse });
   const phone = await screen.findByLabelText('Phone number');
-  await userEvent.type(phone, '12x800000001');
+  await userEvent.keyboard('12x800000001');
   await press('Send code');
   screen.getByText('Invalid phone number');
   await userEvent.clear(phone);
