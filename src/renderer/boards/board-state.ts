@@ -178,9 +178,9 @@ export function createBoardState(profile: string) {
       return made.error || t('kanban.errCreateBoard');
     },
 
-    showArchived(showArchived: boolean): void {
+    showArchived(showArchived: boolean): Promise<void> {
       change({ showArchived });
-      void loadAll();
+      return loadAll();
     },
 
     showDetail(detailTaskId?: string): void {

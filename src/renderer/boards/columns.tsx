@@ -66,6 +66,7 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
         return (
           <section
             key={status}
+            data-column={status}
             className={classes('board-column', own.length === 0 && !takes && 'vacant')}
             aria-label={t(`kanban.status.${status}`)}
             onDragOver={(event) => {

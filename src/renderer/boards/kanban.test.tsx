@@ -1,28 +1,35 @@
 import { render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import { Kanban } from './kanban.tsx';
 
-test('in a column too long to be drawn whole, a task created or moved there is drawn and has the focus', async () => {
+const task = (id: string, status: string) => ({ id, title: id, status, priority: 0 });
+const answer = (data?: unknown) => ({ success: true, data });
+
+async function show(answers: Parameters<typeof stubApi>[0]): Promise<void> {
   await setLocale('en');
-  const task = (id: string, status: string) => ({ id, title: id, status, priority: 0 });
-  const tasks = ['triage', 'ready'].flatMap((status) =>
-    Array.from({ length: 60 }, (_, at) => task(`${status} ${at}`, status)),
-  );
-  const answer = (data?: unknown) => ({ success: true, data });
   stubApi({
     listProfiles: () => [],
     kanbanListBoards: () => answer([{ slug: 'a' }]),
     kanbanCurrentBoard: () => answer({ slug: 'a' }),
     kanbanListKavrinHqTasks: () => ({ success: false }),
+    ...answers,
+  });
+  render(<Kanban profile="default" visible />);
+}
+
+test('in a column too long to be drawn whole, a task created or moved there is drawn and has the focus', async () => {
+  const tasks = ['triage', 'ready'].flatMap((status) =>
+    Array.from({ length: 60 }, (_, at) => task(`${status} ${at}`, status)),
+  );
+  await show({
     kanbanListTasks: () => answer(tasks.map((it) => ({ ...it }))),
     kanbanCreateTask: ({ title }: { title: string }) => answer(tasks[tasks.push(task(title, 'triage')) - 1]),
     kanbanPromoteTask: (id: string) =>
       answer(Object.assign(tasks.find((it) => it.id === id) ?? {}, { status: 'ready' })),
   });
-  render(<Kanban profile="default" visible />);
   await screen.findByText('triage 1');
   await userEvent.click(screen.getByRole('button', { name: 'New task' }));
   await userEvent.type(screen.getByRole('textbox', { name: 'Title' }), 'Flowers{Enter}');
@@ -32,4 +39,18 @@ test('in a column too long to be drawn whole, a task created or moved there is d
   await userEvent.keyboard('{Alt>}{ArrowRight}{/Alt}');
   await expect.poll(place).toBe('Flowers in Ready');
   expect(screen.queryByText('ready 55')).toBeNull();
+});
+
+test('the archived tasks come into sight when they are switched on, once they are there', async () => {
+  const revealed: (string | null)[] = [];
+  vi.spyOn(Element.prototype, 'scrollIntoView').mockImplementation(function (this: Element) {
+    revealed.push(this.textContent);
+  });
+  await show({
+    kanbanListTasks: ({ includeArchived }: { includeArchived: boolean }) =>
+      answer([task('Lilies', 'ready'), ...(includeArchived ? [task('Roses', 'archived')] : [])]),
+  });
+  await screen.findByText('Lilies');
+  await userEvent.click(screen.getByRole('switch', { name: 'Archived' }));
+  await expect.poll(() => revealed).toEqual(['Archived 1Roses']);
 });

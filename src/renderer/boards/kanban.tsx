@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
 import { Banner, Button, Empty, IconButton, LoadFailure, Skeleton, Switch, toast } from '../ui/index.ts';
@@ -6,6 +6,7 @@ import { usePolling } from '../use-polling.ts';
 import { BoardChooser } from './board-chooser.tsx';
 import { createBoardState, HQ_BOARD_SLUG } from './board-state.ts';
 import { Columns } from './columns.tsx';
+import { ARCHIVED_COLUMN } from './moves.ts';
 import { NewTaskDialog } from './new-task-dialog.tsx';
 import { cardOf, TaskDetail } from './task-detail.tsx';
 import { useTaskActions } from './use-task-actions.tsx';
@@ -22,6 +23,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const [created, setCreated] = useState<string>();
   const [over, setOver] = useState<string>();
   const [comments, setComments] = useState<Record<string, string>>({});
+  const body = useRef<HTMLDivElement>(null);
   usePolling(board.refresh, POLL_INTERVAL_MS, visible);
 
   // Far down in its column nobody would see the new task, and create it again. The dialog has left the focus nowhere yet.
@@ -35,6 +37,13 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
         {t('kanban.remoteUnsupportedHint')}
       </Empty>
     );
+  }
+
+  async function showArchived(shown: boolean) {
+    await board.showArchived(shown);
+    // It stands beyond all others, and is as wide as it will be only with its cards.
+    const column = body.current?.querySelector(`[data-column="${ARCHIVED_COLUMN}"]`);
+    if (shown) column?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
   async function dispatch() {
@@ -72,7 +81,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
         <div className="ends">
           <label className="ends soft" htmlFor="board-archived">
             {t('kanban.status.archived')}
-            <Switch id="board-archived" checked={view.showArchived} onChange={board.showArchived} />
+            <Switch id="board-archived" checked={view.showArchived} onChange={showArchived} />
           </label>
           <IconButton icon="refresh" label={t('kanban.refresh')} onClick={board.loadAll} />
           <Button
@@ -90,7 +99,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
         </div>
       </header>
       {(!opened && refusal) || (view.loadError && <LoadFailure onRetry={board.loadAll}>{view.loadError}</LoadFailure>)}
-      <div className="board-body">
+      <div ref={body} className="board-body">
         {!view.tasks && !view.loadError && <Skeleton />}
         {view.tasks?.length === 0 && (
           <Empty icon="board" title={t('kanban.empty')}>
