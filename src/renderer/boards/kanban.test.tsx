@@ -54,3 +54,13 @@ test('the archived tasks come into sight when they are switched on, once they ar
   await userEvent.click(screen.getByRole('switch', { name: 'Archived' }));
   await expect.poll(() => revealed).toEqual(['Archived 1Roses']);
 });
+
+test('a comment is shown formatted, as the description is', async () => {
+  const comments = [{ author: 'writer', body: 'It is **done**', created_at: 1 }];
+  await show({
+    kanbanListTasks: () => answer([task('Lilies', 'ready')]),
+    kanbanGetTask: () => answer({ comments, events: [] }),
+  });
+  await userEvent.click(await screen.findByText('Lilies'));
+  expect((await screen.findByText('done')).tagName).toBe('STRONG');
+});

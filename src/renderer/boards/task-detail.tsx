@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { Fragment, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
 import { AgentMarkdown } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -74,9 +74,15 @@ export function TaskDetail(props: TaskDetailProps) {
         <AgentMarkdown scope={`${name} ${task.id}`}>{text}</AgentMarkdown>
       </div>
     );
-  const comments = detail?.comments.map(
-    (it) => `${it.author || t('kanban.commentAnon')} · ${when(it.created_at)}\n${it.body}`,
-  );
+  const comments = detail?.comments.map((it, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: comments are only added, at the end.
+    <Fragment key={at}>
+      <p>
+        {it.author || t('kanban.commentAnon')} · {when(it.created_at)}
+      </p>
+      {written(`comment ${at}`, it.body)}
+    </Fragment>
+  ));
   const events = detail?.events.map(({ kind, reason, created_at }) =>
     [when(created_at), t(`kanban.status.${kind}`, { defaultValue: kind }), reason].filter(Boolean).join(' · '),
   );
@@ -121,7 +127,7 @@ export function TaskDetail(props: TaskDetailProps) {
             }
           />
           {detail === undefined && <Skeleton rows={2} />}
-          {part(t('kanban.detailComments', { count: comments?.length ?? 0 }), comments?.join('\n\n'))}
+          {!!comments?.length && part(t('kanban.detailComments', { count: comments.length }), comments)}
           <Form onSubmit={sendComment}>
             <Field label={t('kanban.addComment')}>
               <Input value={comment} enterKeyHint="send" onChange={({ target }) => onComment(() => target.value)} />
