@@ -5,8 +5,8 @@ import { call } from '../channel.ts';
 type Outcome = { ok: true } | { ok: false; code: string };
 
 export const boxesChannels = {
-  /** With a profile, a controller that is switched off is first given one more try. */
-  'intranet-status': call<[openingProfile?: string], BoxStatus>(),
+  /** With an opening profile, a controller that is switched off is first given one more try. */
+  'intranet-status': call<[openingProfile?: string, skillsOf?: string], BoxStatus>(),
   'intranet-discover': call<[address?: string], BoxStatus>(),
   'intranet-sync': call<[address?: string, serial?: string], BoxStatus>(),
   /** Allows what these questions of the snapshot ask, and synchronises. */

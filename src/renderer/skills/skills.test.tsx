@@ -78,7 +78,7 @@ test('the three sources stay apart, and only a unique name is updated or removed
 });
 
 test.each([
-  ['a box', boxStatus('c1'), 'ready', 'pending'],
+  ['a box', { ...boxStatus('c1'), otherSkills: [] }, 'ready', 'ready'],
   ['no box', { ...boxStatus('1'), phase: 'idle', needsAddress: true, sharedSkills: [] }, 'none', 'none'],
 ])('with %s, the view of the active profile and of another one', (_, status, own, other) => {
   expect([managedSkillView(status, 'default').state, managedSkillView(status, 'work').state]).toEqual([own, other]);

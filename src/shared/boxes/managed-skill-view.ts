@@ -8,7 +8,7 @@ export interface ManagedSkill {
 export interface ManagedSkillView {
   state: 'failed' | 'none' | 'pending' | 'partial' | 'ready';
   rows: readonly ManagedSkill[];
-  /** The connection to the box that the rows belong to; only with "partial" and "ready". */
+  /** The connection to the box that the rows belong to; only for the active profile, with "partial" and "ready". */
   context?: string;
 }
 
@@ -19,19 +19,23 @@ interface SharedSkillsStatus {
   needsAddress: boolean;
   contextId?: string;
   sharedSkills?: readonly ManagedSkill[];
+  otherSkills?: readonly ManagedSkill[];
   snapshot?: { features: { skills: { state: string } } };
 }
 
 /** What lies on the disk counts, however the last synchronisation ended. */
 export function managedSkillView(status: SharedSkillsStatus, profile: string): ManagedSkillView {
-  const { contextId: context, sharedSkills, snapshot } = status;
+  const { contextId: context, needsAddress, snapshot } = status;
+  const isActive = status.profile === profile;
   // All profiles have the same box, so where the active one needs an address, another one has none either.
-  if (status.profile !== profile || !context) return { state: status.needsAddress ? 'none' : 'pending', rows: [] };
-  if (!sharedSkills) return { state: 'failed', rows: [] };
-  const rows = [...new Map(sharedSkills.map((skill) => [skill.id, skill])).values()];
+  if (!context || (!isActive && needsAddress)) return { state: needsAddress ? 'none' : 'pending', rows: [] };
+  const skills = isActive ? status.sharedSkills : status.otherSkills;
+  if (!skills) return { state: 'failed', rows: [] };
+  const rows = [...new Map(skills.map((skill) => [skill.id, skill])).values()];
+  if (!isActive) return { state: 'ready', rows }; // nothing is copied there
   const state = snapshot?.features.skills.state;
   if (rows.length === 0 && state !== 'partial') {
-    if (status.needsAddress) return { state: 'none', rows };
+    if (needsAddress) return { state: 'none', rows };
     if (status.phase === 'syncing') return { state: 'pending', rows };
   }
   return { state: state === 'partial' ? 'partial' : 'ready', context, rows };

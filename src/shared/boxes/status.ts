@@ -32,6 +32,8 @@ export interface BoxStatus {
   snapshot?: BoxSnapshot;
   /** The shared skills that the profile's engine loads from the disk; missing while that can't be read. */
   sharedSkills?: ManagedSkill[];
+  /** The same of another profile that was asked for. */
+  otherSkills?: ManagedSkill[];
   withdrawal?: BoxWithdrawal;
   lastSyncAt?: string;
   reportStatus?: 'sent' | 'partial' | 'blocked' | 'failed';

@@ -1,3 +1,4 @@
+import type { ManagedSkill } from '../../../shared/boxes/managed-skill-view.ts';
 import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
@@ -76,13 +77,17 @@ export const isUsable = (it: Activation) => it.current() && !it.finishing;
 export const isOccupied = (it: Activation) => Boolean(it.synchronizing) || it.engines.adopting;
 
 /** The shared skills that the profile's engine loads; nothing while the files can't be read. */
-export function readSharedSkills({ root, state }: Activation): SharedSkillEntry[] | undefined {
+export function readSharedSkills({ root, state }: Activation, profile = state.profile): SharedSkillEntry[] | undefined {
   try {
-    return loadedSharedSkills(root, state.profile);
+    return loadedSharedSkills(root, profile);
   } catch {
     return undefined; // The health page names the file.
   }
 }
+
+/** As a page lists them. */
+export const shownSkills = (it: Activation, profile?: string): ManagedSkill[] | undefined =>
+  readSharedSkills(it, profile)?.map(({ id, name, version }) => ({ id, name, version }));
 
 /** Nothing while the files can't be read: whatever depends on the fingerprint is then refused. */
 export function readVersion(it: Activation): string | undefined {

@@ -131,6 +131,19 @@ describe('a box that is connected', () => {
     expect(shown()).toEqual([]);
   });
 
+  test('shows the shared skills of an agent that isn’t the active one, too', async () => {
+    const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
+    await createProfile('work');
+    const { boxes, ask, connect } = await openController();
+    const view = async () => managedSkillView(await ask('intranet-status', undefined, 'work'), 'work');
+    await connect(box.address, 'B1');
+    expect(await view()).toEqual({ state: 'ready', rows: [] });
+    await boxes.activate('work');
+    await expect.poll(() => boxes.status().phase).toBe('ready');
+    await boxes.activate('default');
+    expect(await view()).toEqual({ state: 'ready', rows: [{ id: 'minutes', name: 'minutes', version: '1.0.0' }] });
+  });
+
   test('is not touched by a search, but found again by one', async () => {
     const box = await runningBox();
     const { boxes, ask, connect, context } = await openController();

@@ -17,9 +17,9 @@ import {
   type Engines,
   isOccupied,
   isUsable,
-  readSharedSkills,
   readVersion,
   type SyncWish,
+  shownSkills,
 } from './activation.ts';
 import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
@@ -66,7 +66,7 @@ export function createBoxes(deps: BoxesDeps) {
     const serial = snapshot?.box.serialNumber;
     return {
       ...structuredClone(state),
-      sharedSkills: readSharedSkills(it)?.map(({ id, name, version }) => ({ id, name, version })),
+      sharedSkills: shownSkills(it),
       ...(snapshot && { snapshot: inEffect(snapshot, it) }),
       ...(serial && { pendingReportDays: it.usage?.pendingReportDays(serial) }),
     };

@@ -5,7 +5,7 @@ import type { BoxStatus } from '../../../shared/boxes/status.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { skillTarget } from '../../skills/index.ts';
 import { copySharedSkillToPersonal } from '../skills/personal-copy.ts';
-import { isOccupied, isUsable, readSharedSkills } from './activation.ts';
+import { isOccupied, isUsable, readSharedSkills, shownSkills } from './activation.ts';
 import { typedBoxAddress } from './address.ts';
 import { recordBoxConsumer } from './adoption.ts';
 import type { Boxes } from './controller.ts';
@@ -55,7 +55,12 @@ export function createBoxesHandlers(boxes: Boxes, deps: BoxesHandlersDeps): Hand
   }
 
   return {
-    'intranet-status': (profile) => (typeof profile === 'string' ? boxes.statusForPane(profile) : boxes.status()),
+    async 'intranet-status'(opening, skillsOf) {
+      const status = typeof opening === 'string' ? await boxes.statusForPane(opening) : boxes.status();
+      const it = boxes.live();
+      const isOther = it && typeof skillsOf === 'string' && skillsOf !== status.profile;
+      return isOther ? { ...status, otherSkills: shownSkills(it, skillsOf) } : status;
+    },
     'intranet-discover': (address) => run(true, address),
     'intranet-sync': (address, serial) => run(false, address, serial),
     async 'intranet-allow'(contextId, questions) {

@@ -25,7 +25,7 @@ export function useBox(profile: string) {
 
   usePolling(async () => {
     // The pane says that it has no news, and asks again.
-    const next = await window.ostrelAPI.getIntranetStatus(status ? undefined : profile).catch(() => undefined);
+    const next = await window.ostrelAPI.getIntranetStatus(status ? undefined : profile, profile).catch(() => undefined);
     setReadFailed(!next);
     if (next) setStatus((held) => (JSON.stringify(held) === JSON.stringify(next) ? held : next));
   }, POLL_MS);

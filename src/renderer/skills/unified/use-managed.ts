@@ -19,6 +19,6 @@ export function useManaged(profile: string): [ManagedSkillView, read: () => Prom
     // The same view again draws nothing.
     setView((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next));
   }
-  useBoxPolling(take, POLL_MS);
-  return [view, () => readBoxStatus().then(take)];
+  useBoxPolling(take, POLL_MS, true, profile);
+  return [view, () => readBoxStatus(profile).then(take)];
 }
