@@ -22,12 +22,18 @@ export function decodeChinese(bytes: Uint8Array, more = false): string | undefin
   return isLikely ? decode('gb18030', bytes, more) : undefined;
 }
 
-/** For reading only: what is in no known encoding has signs for what is missing. */
-export function decodeReadable(bytes: Uint8Array, more = false): string {
+const decodeDamaged = (bytes: Uint8Array, more: boolean) => new TextDecoder().decode(bytes, { stream: more });
+
+/** Whichever of these encodings it is in; nothing for bytes in none of them. */
+export function decodeKnown(bytes: Uint8Array, more = false): string | undefined {
   const text = decodeUnicode(bytes, more);
   if (text !== undefined) return text;
-  const damaged = new TextDecoder().decode(bytes, { stream: more });
+  const damaged = decodeDamaged(bytes, more);
   // A few bad bytes in UTF-8 don't make it another encoding, though they might pass for one.
   const isMostlyLost = damaged.replace(/[^\uFFFD]/g, '').length > damaged.replace(/[\0-\x7F\uFFFD]/g, '').length;
-  return (isMostlyLost && decodeChinese(bytes, more)) || damaged;
+  return isMostlyLost ? decodeChinese(bytes, more) : undefined;
 }
+
+/** For reading only: what is in no known encoding has signs for what is missing. */
+export const decodeReadable = (bytes: Uint8Array, more = false): string =>
+  decodeKnown(bytes, more) ?? decodeDamaged(bytes, more);

@@ -64,7 +64,7 @@ async function attach(file: File, name: string, { sessionId, remoteMode }: Proce
     const fits = size <= MAX_TEXT_BYTES;
     // A pasted text has no other way to the engine, so it goes by path where it can.
     if (!fits && (remoteMode || !(file instanceof PastedText))) return 'text-too-large';
-    const text = fits && decodeText(await bytesOf(file));
+    const text = fits && decodeText(await bytesOf(file), remoteMode);
     if (text) return { id, kind: 'text-file', name, mime: file.type || 'text/plain', size, text };
   }
   if (remoteMode) return 'remote-mode-binary';

@@ -1,4 +1,4 @@
-import { decodeUnicode } from '../../../shared/text-encoding.ts';
+import { decodeKnown, decodeUnicode } from '../../../shared/text-encoding.ts';
 
 const TEXT_MIME = /^(?:text\/|application\/(?:json|xml|javascript|x-sh|x-yaml|yaml|toml|sql)$|.*\+(?:json|xml)$)/i;
 
@@ -13,8 +13,11 @@ export function isTextFile(mime: string, name: string): boolean {
   return TEXT_MIME.test(mime) || TEXT_KINDS.has(name.slice(name.lastIndexOf('.') + 1).toLowerCase());
 }
 
-/** Nothing for bytes that would arrive garbled: a film called ".ts", a table in a code page of its own. */
-export function decodeText(bytes: Uint8Array): string | undefined {
-  const text = decodeUnicode(bytes);
+/**
+ * Nothing for bytes that would arrive garbled: a film called ".ts", a table in a code page of its own. That one can only
+ * be told by its looks, so `mayGuess` is for an engine that can't read the file itself.
+ */
+export function decodeText(bytes: Uint8Array, mayGuess = false): string | undefined {
+  const text = mayGuess ? decodeKnown(bytes) : decodeUnicode(bytes);
   return text?.includes('\0') ? undefined : text;
 }

@@ -222,6 +222,17 @@ test('a paste on a full disk says so', async () => {
   expect((await screen.findByRole('alert')).textContent).toContain('a.pdf: the disk is full');
 });
 
+test.each([
+  ['of a Chinese Windows goes as its text', [0xd6, 0xd0, 0xce, 0xc4], { text: '中文' }],
+  ['that is a film is refused', [0x47, 0x40, 0x00, 0xd6, 0xd0, 0xce, 0xc4], undefined],
+])('for an engine elsewhere, a file %s', async (_, bytes, file) => {
+  stubApi({ inspectAttachmentFile: () => ({ path: '/a.ts', kind: 'file' }) });
+  const { handle, draftBinding } = open({ remoteMode: true });
+  const errors = await handle.current?.addFiles([new File([new Uint8Array(bytes)], 'a.ts')]);
+  expect(errors).toEqual(file ? [] : [{ code: 'remote-mode-binary', filename: 'a.ts' }]);
+  expect(draftBinding.read()?.attachments[0]).toEqual(file && expect.objectContaining(file));
+});
+
 test('each file goes its own way, and two batches together keep to the limit', async () => {
   const inspectAttachmentFile = ({ name }: File) =>
     name === 'photos.png' ? { path: '/photos.png', kind: 'directory' } : null;
