@@ -1,6 +1,11 @@
 import { useState } from 'react';
 import { CHINA_MESSAGING_PLATFORM_IDS } from '../../shared/messaging/catalog.ts';
-import type { MessagingPlatform, MessagingPlatformUpdate, WeixinCredentials } from '../../shared/messaging/records.ts';
+import {
+  type MessagingPlatform,
+  type MessagingPlatformUpdate,
+  mendedLists,
+  type WeixinCredentials,
+} from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Empty, IconButton, LoadFailure, PageFrame, SearchInput } from '../ui/index.ts';
 import { useLatest } from '../use-latest.ts';
@@ -54,7 +59,8 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
 
   async function save(id: string, update: MessagingPlatformUpdate): Promise<void> {
     const before = platforms?.find((it) => it.id === id);
-    await api.updateMessagingPlatform(id, update, profile).finally(reload);
+    const env = { ...(before && mendedLists(before)), ...update.env };
+    await api.updateMessagingPlatform(id, { ...update, env }, profile).finally(reload);
     const out = isLocal && before ? putOutBy(update, before) : [];
     if (out.length === 0) return;
     const reply = await api.listApprovedPairings(profile);

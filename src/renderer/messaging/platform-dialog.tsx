@@ -1,5 +1,10 @@
 import { useState } from 'react';
-import { type MessagingPlatform, type MessagingPlatformUpdate, settingText } from '../../shared/messaging/records.ts';
+import {
+  type MessagingPlatform,
+  type MessagingPlatformUpdate,
+  mendedLists,
+  settingText,
+} from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Button, Disclosure, FormDialog } from '../ui/index.ts';
 import { ToolsetField } from './toolset-field.tsx';
@@ -13,7 +18,7 @@ interface PlatformDialogProps {
   onClose(): void;
 }
 
-/** Sends only what was changed, so that a secret it never saw stays as it is. */
+/** Sends only what was changed (`save` adds the lists that it mends), so that a secret it never saw stays as it is. */
 export function PlatformDialog({ platform, profile, save, onClose }: PlatformDialogProps) {
   const { t } = useI18n();
   const [drafts, setDrafts] = useState<Record<string, string | undefined>>({});
@@ -21,6 +26,7 @@ export function PlatformDialog({ platform, profile, save, onClose }: PlatformDia
   const [error, setError] = useState('');
   const [tested, setTested] = useState<{ ok: boolean; text: string }>();
   const name = platformName(platform, t);
+  const mended = mendedLists(platform);
 
   const env = Object.entries(drafts).flatMap(([key, value]) =>
     value === undefined ? [] : [[key, settingText(key, value)]],
@@ -50,7 +56,7 @@ export function PlatformDialog({ platform, profile, save, onClose }: PlatformDia
       .map((variable) => (
         <VariableField
           key={variable.key}
-          variable={variable}
+          variable={{ ...variable, value: mended[variable.key] ?? variable.value }}
           draft={drafts[variable.key]}
           onChange={(draft) => setDrafts({ ...drafts, [variable.key]: draft })}
         />
@@ -61,7 +67,7 @@ export function PlatformDialog({ platform, profile, save, onClose }: PlatformDia
       open
       title={name}
       submitLabel={t('common.save')}
-      submitDisabled={!unsaved}
+      submitDisabled={!unsaved && Object.keys(mended).length === 0}
       unsaved={unsaved}
       error={error}
       onSubmit={submit}

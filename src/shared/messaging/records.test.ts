@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { allowList, type MessagingPlatform, settingText } from './records.ts';
+import { allowList, type MessagingPlatform, mendedLists, settingText } from './records.ts';
 
 test.each([
   ['TELEGRAM_ALLOWED_USERS', ' ada， bob 、eve;; 7 ', 'ada,bob,eve,7'],
@@ -8,6 +8,12 @@ test.each([
   ['SLACK_BOT_TOKEN', ' a;b，c ', 'a;b，c'],
 ])('%s typed as "%s" is stored as "%s"', (key, typed, stored) => {
   expect(settingText(key, typed)).toBe(stored);
+});
+
+test('a list that the engine takes for one name is mended, and no other setting', () => {
+  const values = { QQ_ALLOWED_USERS: 'ada，bob', QQ_ALLOWED_CHANNELS: '1, 2', QQ_APP_ID: 'a；b', QQ_SECRET: null };
+  const env_vars = Object.entries(values).map(([key, value]) => ({ key, value }));
+  expect(mendedLists({ env_vars } as MessagingPlatform)).toEqual({ QQ_ALLOWED_USERS: 'ada,bob' });
 });
 
 test('who was let in by a list with Chinese commas is known', () => {

@@ -57,6 +57,15 @@ const listed = (text: string) => text.split(/[,，、;；]/).flatMap((item) => i
 export const settingText = (key: string, typed: string) =>
   /_ALLOWED_(USERS|CHANNELS)$/.test(key) ? listed(typed).join(',') : typed.trim();
 
+/** The lists that were stored as they were typed, so that the engine takes them for one name: as it reads them rightly. */
+export function mendedLists({ env_vars }: MessagingPlatform): Record<string, string> {
+  const mended = env_vars.flatMap(({ key, value }) => {
+    const text = value && /[，、;；]/.test(value) && settingText(key, value);
+    return text && text !== value ? [[key, text]] : [];
+  });
+  return Object.fromEntries(mended);
+}
+
 /**
  * The setting that says who may write to a messenger, and their ids there, of which "*" is everybody: as it is, or as
  * `env` changes it. Some messengers have none.
