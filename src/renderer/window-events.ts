@@ -16,8 +16,8 @@ export interface WindowEvents {
   /** Whether chats can run may have changed. Everyone who cares asks anew. */
   'chat-readiness:invalidated': [];
   'model-picker:open': [];
-  /** The user has chosen a chat's model. */
-  'chat-model-chosen': [];
+  /** The user has chosen a chat's model or folder. */
+  'chat-choice-made': [];
   /** A refresh of the managed catalog has ended, whoever asked for it. */
   'model-catalog-refresh-result': [result: CatalogRefreshResult];
   'ostrel-session-context-folder-changed': [conversation: { sessionId: string }];

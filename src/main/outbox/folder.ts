@@ -90,11 +90,12 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
   const message = parseJsonObject(textOf(fileOf(id, WORDS)));
   if (!message || !isMessage(message) || message.id !== id) return [];
   const files = parseJson(textOf(fileOf(id, FILES)));
-  const { place, owner, ...rest } = message;
+  const { place, choices, owner, ...rest } = message;
   return [
     {
       ...rest,
       ...(isPlace(place) && { place }),
+      ...(isRecord(choices) && { choices }),
       ...(isMark(owner) && { owner }),
       attachments: Array.isArray(files) ? files.filter(isFile) : [],
     },

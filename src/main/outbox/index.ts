@@ -29,10 +29,15 @@ export function createOutbox() {
   }
   const isOwn = ({ pid, startTime }: ProcessMark) => pid === own.owner?.pid && startTime === own.owner.startTime;
 
-  function keep({ id, runId, profile, sessionId, sentAt, text, prompt, place, isBack }: SentMessage): void {
+  function keep({ id, runId, profile, sessionId, sentAt, text, prompt, place, choices, isBack }: SentMessage): void {
     const engine = engines.get(id) ?? enginePlaceOf(getConnectionConfig());
     engines.set(id, engine);
-    const optional = { ...(prompt !== undefined && { prompt }), ...(place && { place }), ...(isBack && { isBack }) };
+    const optional = {
+      ...(prompt !== undefined && { prompt }),
+      ...(place && { place }),
+      ...(choices && { choices }),
+      ...(isBack && { isBack }),
+    };
     writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
   }
 

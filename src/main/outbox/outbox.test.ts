@@ -52,12 +52,13 @@ test('the next start gets what was sent, with its files, until that is released;
   page.keep();
   page.keepFiles('m1', [picture]);
   page.keep({ sessionId: 's' });
-  page.keep({ id: 'm0', sentAt: 4, text: 'Before' });
+  const choices = { folder: '/work' };
+  page.keep({ id: 'm0', sentAt: 4, text: 'Before', choices });
   for (const name of readdirSync(folder())) expect(statSync(join(folder(), name)).mode & 0o777).toBe(0o600);
 
   const next = openPage();
   expect(await next.takeOver()).toEqual([
-    { ...message, id: 'm0', sentAt: 4, text: 'Before', attachments: [] },
+    { ...message, id: 'm0', sentAt: 4, text: 'Before', choices, attachments: [] },
     { ...message, sessionId: 's', attachments: [picture] },
   ]);
   next.release(['m0', 'm1']);

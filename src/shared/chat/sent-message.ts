@@ -1,4 +1,5 @@
 import type { ChatAttachment } from './attachment.ts';
+import type { ChatChoices } from './open-tab.ts';
 
 /** Where a message stands among the questions of its conversation, if it has arrived there. */
 export interface MessagePlace {
@@ -26,6 +27,8 @@ export interface SentMessage {
   prompt?: string;
   /** Missing on what an earlier version kept, which only its time tells from others. */
   place?: MessagePlace;
+  /** A new chat has them nowhere else. */
+  choices?: ChatChoices;
   /** It was proved not to have arrived, and stands in the field again. */
   isBack?: true;
 }

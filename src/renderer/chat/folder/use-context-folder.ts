@@ -125,6 +125,7 @@ function createFolder(isNew: boolean, choices: ChatChoices) {
       edits += 1;
       choices.folder = path;
       change({ path, unavailable: false, known: true });
+      raise('chat-choice-made');
     },
     markUnavailable(path: string, unavailable = true): void {
       if (path === state.get().path) change({ unavailable });

@@ -1,3 +1,4 @@
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
 import { type DraftBinding, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
@@ -32,6 +33,8 @@ interface Kept extends Sending {
 interface Place {
   profile: string;
   sessionId: string | null;
+  /** What the user chose for it while it was new. */
+  choices?: ChatChoices | undefined;
   /** The text field; none where nothing can come back. */
   draft?: DraftBinding | undefined;
   /** The conversations that the window lists. */
@@ -51,9 +54,13 @@ export function createOutbox(runId: string, place: () => Place) {
   const takenSince = new Map<string, number>();
 
   function messageOf(id: string, { text, prompt, sentAt, place: at, attachments, sentTo }: Kept): KeptMessage {
-    const { profile, sessionId: present } = place();
+    const { profile, sessionId: present, choices = {} } = place();
     const sessionId = sentTo ?? present;
-    const optional = { ...(prompt !== undefined && { prompt }), ...(at && { place: at }) };
+    const optional = {
+      ...(prompt !== undefined && { prompt }),
+      ...(at && { place: at }),
+      ...(Object.keys(choices).length > 0 && { choices: { ...choices } }),
+    };
     return { id, runId, profile, sessionId, sentAt, text, ...optional, attachments };
   }
 
@@ -193,7 +200,7 @@ export function createOutbox(runId: string, place: () => Place) {
       return [...kept].map(([id, message]) => messageOf(id, message));
     },
 
-    /** The engine has named the conversation, or it goes on under another name. */
+    /** The engine has named the conversation, or it goes on under another name, or with another model or folder. */
     moved(): void {
       for (const [id, message] of kept) write(id, message);
     },

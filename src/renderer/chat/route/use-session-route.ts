@@ -78,7 +78,7 @@ function createSetters(
       edited.current = true;
       choices.route = route;
       take(route);
-      raise('chat-model-chosen');
+      raise('chat-choice-made');
     },
     pin: ({ provider, model, baseUrl, apiMode }: CheckedRoute) =>
       take({ provider, model, baseUrl, ...(apiMode !== undefined && { apiMode }) }),

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { stubApi } from '../../api.fixture.ts';
+import { raise } from '../../window-events.ts';
 import type { ChatRun } from '../runs/index.ts';
 import { type ChatTabs, createChatTabs } from './tabs.ts';
 
@@ -89,6 +90,19 @@ test('a user who begins to write while the chat is read stays where they are', a
     [null, true, 'Ty'],
     ['Taxes', false, 'First'],
   ]);
+});
+
+test('a new chat comes back with the model and the folder that were chosen for it, and keeps the next choice too', async () => {
+  const choices = { route: { provider: 'custom', model: 'own', baseUrl: '' }, folder: '/work' };
+  const { tabs, drafts, asked } = start([sent('a', 'New chat', 100, { choices })]);
+  await tabs.giveBackUnsent();
+  expect(drafts()).toEqual([[null, true, 'New chat']]);
+  const activity = tabs.view().runs[0]?.activity;
+  expect(activity?.choices).toEqual(choices);
+  if (activity) activity.choices.folder = null;
+  raise('chat-choice-made');
+  const kept = { id: 'New chat', isBack: true, choices: { ...choices, folder: null } };
+  expect(asked).toHaveBeenLastCalledWith('keepMessage', [expect.objectContaining(kept)]);
 });
 
 test('a message doesn’t wait for a store that somebody else writes to', async () => {

@@ -1,8 +1,9 @@
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { pause } from '../../pause.ts';
 import { putInFront } from '../drafts/index.ts';
 import { byTab, findLost, type LostMessages, takeOverMessages } from '../outbox/index.ts';
-import { type ChatRun, mintRun } from '../runs/index.ts';
+import { type ChatRun, ChatRunActivity, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
 import { isSessionOf, projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
@@ -55,7 +56,7 @@ export function createGivingBack(
       const withdrawn = window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile);
       await Promise.race([withdrawn.catch(() => {}), pause(WRITE_PATIENCE_MS)]);
     }
-    const run = conversation ? tabOf(profile, conversation) : blankTab(profile);
+    const run = conversation ? tabOf(profile, conversation) : blankTab(profile, messages.at(-1)?.choices);
     state.outboxOf(run.runId).adopt(messages);
     putInFront(state.draftOf(run), messages);
     return [run];
@@ -78,9 +79,11 @@ export function createGivingBack(
     );
   }
 
-  function blankTab(profile: string): ChatRun {
+  /** With the model and the folder that were chosen for the chat, which a page takes only at its beginning. */
+  function blankTab(profile: string, choices?: ChatChoices): ChatRun {
     const blank = state.view().runs.find((run) => run.profile === profile && arrival.isBlank(run));
-    return blank ?? arrival.add(mintRun(profile));
+    if (blank && !choices) return blank;
+    return arrival.add({ ...mintRun(profile), activity: new ChatRunActivity(choices) });
   }
 
   return { giveBackUnsent };

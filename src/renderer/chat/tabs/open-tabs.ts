@@ -73,7 +73,7 @@ export function createOpenTabs(
       if (active) shown = run;
     }
     state.subscribe(note);
-    onWindowEvent('chat-model-chosen', note);
+    onWindowEvent('chat-choice-made', note);
     state.drafts.subscribe(() => {
       timer ??= setTimeout(note, typingMs);
     });

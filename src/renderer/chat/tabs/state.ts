@@ -73,6 +73,9 @@ export function createTabsState(profile: string) {
   onWindowEvent('conversations:listed', ({ detail }) => {
     listed = detail.slice(0, MOST_KNOWN);
   });
+  onWindowEvent('chat-choice-made', () => {
+    for (const outbox of outboxes.values()) outbox.moved();
+  });
   const drafts = new DraftRuntime((runId, draftOccupied) => patch(runId, { draftOccupied }));
 
   function change(changes: Partial<TabsView>): void {
@@ -126,6 +129,7 @@ export function createTabsState(profile: string) {
       return {
         profile: run?.profile ?? 'default',
         sessionId: run?.sessionId ?? null,
+        choices: run?.activity.choices,
         draft: run && draftOf(run),
         known,
       };
