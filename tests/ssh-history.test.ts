@@ -113,6 +113,11 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', () => {
     const hits = await api['search-sessions']('rose');
     expect(hits.map(({ snippet }) => [...snippet].length)).toEqual(['Session 123456'.length, 'Roses'.length, 500]);
     expect(await api['search-sessions'](text)).toMatchObject([{ sessionId: 'a' }]);
+    store.message(store.session('seen'), 'user', 'Whose cat?\n@image:/home/anna/images/upload_20260102_030405_1.png');
+    store.message(store.session('told'), 'tool', '{"answer": "Green tea"}', { tool_name: 'clarify' });
+    expect([...(await api['search-sessions']('anna')), ...(await api['search-sessions']('nswer'))]).toEqual([]);
+    expect(await api['search-sessions']('cat')).toMatchObject([{ snippet: 'Whose cat?' }]);
+    expect(await api['search-sessions']('green')).toMatchObject([{ snippet: 'Green tea' }]);
     expect(await api['search-sessions']('rose', 5, 'default', 'scheduled')).toMatchObject([{ sessionId: 'b' }]);
   });
 

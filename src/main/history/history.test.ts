@@ -309,6 +309,28 @@ describe('search', () => {
     expect(await find('image_url')).toEqual([]);
   });
 
+  test('finds what the chat shows of pictures, files and answers, and not how they are stored', async () => {
+    const picture = '@image:/home/anna/.ostrel/images/upload_20260102_030405_1.png';
+    const file = '@file:"/home/anna/.ostrel/files/1767323045123456-May report.pdf"';
+    engine.message(engine.session('asked'), 'user', `Whose cat is that?\n${picture}\n[screenshot]`);
+    engine.message(
+      engine.session('filed'),
+      'user',
+      `${file}\nSum up\n<file name="a.csv" mime="text/csv">\n1;2\n</file>`,
+    );
+    engine.message(engine.session('told'), 'tool', '{"answer": "Green tea"}', { tool_name: 'clarify' });
+    for (const stored of ['anna', 'nna', 'upload', 'uploa d', 'answer', 'nswer', 'mime', 'scr sh'])
+      expect([stored, await find(stored)]).toEqual([stored, []]);
+    for (const [query, ...snippet] of [
+      ['cat that', 'Whose <<cat>> is <<that>>?'],
+      ['hat', 'Whose cat is t<<hat>>?'],
+      ['tea green', '<<Green>> <<tea>>'],
+      ['een t', 'Gr<<een t>>ea'],
+      ['report', 'May <<report>>.pdf\nSum up\na.csv\n1;2\n'],
+    ])
+      expect((await page['search-sessions'](String(query))).map((hit) => hit.snippet)).toEqual(snippet);
+  });
+
   test('finds what was said before a compression, and leads to the conversation', async () => {
     const compressed = { end_reason: 'compression', ended_at: 50 };
     engine.session('first', { started_at: 1, ...compressed });

@@ -34,6 +34,7 @@ export { loadProfileSessionBackgroundTaskIds } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
 export { claimSessionForDesktop } from './sessions/claim.ts';
 export { wholeCount } from './sessions/list.ts';
+export { shownText } from './sessions/shown-text.ts';
 export { excerpt, highlightSessionMatch } from './sessions/snippet.ts';
 export { sessionOrigin } from './sessions/stored-sessions.ts';
 export { generateTitle } from './sessions/title.ts';

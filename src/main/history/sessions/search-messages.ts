@@ -2,6 +2,7 @@ import { decodeContent } from '../messages/index.ts';
 import { isStructuredSql, partTextSql, structuredJsonSql } from '../sql/index.ts';
 import type { Store } from '../store.ts';
 import { likePatterns, likeSql, type SearchQuery } from './search-sessions.ts';
+import { isShownOtherwiseSql, shownText } from './shown-text.ts';
 import { excerpt, excerptWords, isUnspaced } from './snippet.ts';
 
 const RANGE_MS = 5;
@@ -19,8 +20,8 @@ export interface Match {
 type PassOver = (error: unknown) => void;
 
 interface MatchRow extends Omit<Match, 'snippet'> {
-  /** The index found it in a list of parts. */
-  structured?: number;
+  /** What was found may stand in what the chat doesn't show. */
+  unsure: number | null;
 }
 
 /** Messages that hold every word or begin of a word of the query, the newest first. For a store with a text index. */
@@ -32,27 +33,29 @@ export function* wordMatches(db: Store, { words }: SearchQuery, passOver: PassOv
   const others = words.filter((word) => !isIndexed(word));
   if (indexed.length === 0 && others.length < 2) return; // The text as it stands is looked for in any case.
   const rows = indexed.length > 0 ? readIndex(db, indexed) : scanMessages(db, others, passOver);
-  const shownText = textReader(db);
+  const read = textReader(db);
   for (const row of rows) {
-    // The index also holds the names and the image data of a list of parts, which nobody looks for.
-    const unsure = row?.structured ? words : others;
-    const found = row && unsure.every((word) => excerptWords(shownText(row.messageId), [word]) !== '');
-    yield found ? { ...row, snippet: () => excerptWords(shownText(row.messageId), words) } : undefined;
+    const unsure = row?.unsure ? words : others;
+    const found = row && unsure.every((word) => excerptWords(read(row.messageId), [word]) !== '');
+    yield found ? { ...row, snippet: () => excerptWords(read(row.messageId), words) } : undefined;
   }
 }
 
 /** Messages whose text holds the query as it stands, the newest first. */
 export function* contentMatches(db: Store, { text }: SearchQuery, passOver: PassOver): Generator<Match | undefined> {
-  const shownText = textReader(db);
+  const read = textReader(db);
   for (const row of scanMessages(db, [text], passOver)) {
-    yield row && { ...row, snippet: () => excerpt(shownText(row.messageId), text) };
+    const snippet = () => (row ? excerpt(read(row.messageId), text) : '');
+    yield row && (!row.unsure || snippet() !== '') ? { ...row, snippet } : undefined;
   }
 }
 
+/** The index also holds the names and the image data of a list of parts, which nobody looks for. */
 function readIndex(db: Store, words: readonly string[]): Iterable<MatchRow> {
   const rows = db
     .prepare(`
-      SELECT m.id AS messageId, m.session_id AS sessionId, m.timestamp, ${isStructuredSql('m.content')} AS structured
+      SELECT m.id AS messageId, m.session_id AS sessionId, m.timestamp,
+        ${isStructuredSql('m.content')} OR ${isShownOtherwiseSql} AS unsure
       FROM messages_fts found CROSS JOIN messages m ON m.id = found.rowid
       WHERE messages_fts MATCH ? ORDER BY found.rowid DESC`)
     .iterate(words.map((word) => `"${word}"*`).join(' '));
@@ -66,7 +69,7 @@ function readIndex(db: Store, words: readonly string[]): Iterable<MatchRow> {
 function* scanMessages(db: Store, texts: readonly string[], passOver: PassOver): Generator<MatchRow | undefined> {
   const patterns = texts.map((text, n) => likePatterns(text, `text${n}`));
   const statement = db.prepare(`
-    SELECT id AS messageId, session_id AS sessionId, timestamp FROM messages
+    SELECT id AS messageId, session_id AS sessionId, timestamp, ${isShownOtherwiseSql} AS unsure FROM messages m
     WHERE id > :after AND id <= :last AND ${patterns.map(holdsSql).join(' AND ')} ORDER BY id DESC`);
   const parameters = Object.assign({}, ...patterns);
   let last = Number(db.prepare('SELECT max(id) AS id FROM messages').get()?.id ?? 0);
@@ -99,6 +102,9 @@ const holdsSql = (patterns: Record<string, string>): string => `(${likeSql('cont
     SELECT 1 FROM json_each(${structuredJsonSql('content')}) part WHERE ${likeSql(partTextSql, patterns)})))`;
 
 function textReader(db: Store): (messageId: number) => string {
-  const content = db.prepare('SELECT content FROM messages WHERE id = ?');
-  return (id) => decodeContent(String(content.get(id)?.content ?? ''), id).text;
+  const message = db.prepare('SELECT role, tool_name, content FROM messages WHERE id = ?');
+  return (id) => {
+    const { role, tool_name: tool, content } = message.get(id) ?? {};
+    return shownText(role, tool, decodeContent(String(content ?? ''), id).text);
+  };
 }

@@ -1,3 +1,4 @@
+import { QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import { canBeCutSql, isStructuredSql, WINDOW_CHARS } from './content.ts';
 
 /** A message's content; where `isLong` holds only as far as its first page goes, and a list of parts as its marker alone. */
@@ -8,6 +9,14 @@ export const boundedContentSql = (isLong: string): string => `CASE WHEN NOT ifnu
 
 /** Named parameters: session, message. */
 export const TOOL_ROW_SQL = `FROM messages WHERE id = :message AND session_id = :session AND role = 'tool'`;
+
+/** A message's content, of the alias `m`, without the paths of pictures that end it, and of an answer its words. */
+export const SPOKEN_CONTENT_SQL = `CASE
+  WHEN m.role = 'user' AND instr(char(10) || m.content, char(10) || '@image:') > 0
+    THEN substr(m.content, 1, max(0, instr(char(10) || m.content, char(10) || '@image:') - 2))
+  WHEN m.tool_name = '${QUESTION_TOOL}' AND json_valid(m.content)
+    THEN CASE json_type(m.content, '$.answer') WHEN 'text' THEN json_extract(m.content, '$.answer') END
+  ELSE m.content END`;
 
 /** How a tool result has to be read. */
 export const TOOL_CONTENT_FORM_SQL = `

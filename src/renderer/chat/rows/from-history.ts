@@ -1,9 +1,10 @@
+import { QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import { isBackgroundSessionHistoryRow } from '../../../shared/history/ids.ts';
 import { parseHistoryImageReferences } from '../../../shared/history/images.ts';
 import type { HistoryAssistantItem, HistoryItem, HistoryUserItem } from '../../../shared/history/items.ts';
 import { heardOf, parseVoicePlayback } from '../../../shared/history/voice.ts';
 import type { BubbleMessage, ChatMessage, NoticeMessage } from '../../conversation/index.ts';
-import { QUESTION_TOOL, storedQuestionRow } from './questions.ts';
+import { storedQuestionRow } from './questions.ts';
 import { parseStoredFiles } from './stored-files.ts';
 
 /** What the store holds as the text of a voice reply that was cut off before it said anything. */

@@ -23,7 +23,7 @@ export { insertRow, mayHold } from './marks.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn } from './place.ts';
-export { QUESTION_TOOL, questionRow } from './questions.ts';
+export { questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export {
   closeToolObservations,

@@ -1,8 +1,6 @@
-import { fieldsOf, isRecord, jsonOf, textOf, textsOf } from '../../../shared/record.ts';
+import { answerIn } from '../../../shared/chat/question.ts';
+import { fieldsOf, jsonOf, textOf, textsOf } from '../../../shared/record.ts';
 import type { ClarifyMessage } from '../../conversation/index.ts';
-
-/** The tool by which the agent asks the user. Live and stored, it is shown as a question, never as a step. */
-export const QUESTION_TOOL = 'clarify';
 
 export function questionRow(requestId: string, question: string, choices: readonly string[]): ClarifyMessage {
   const offered = choices.filter((choice) => choice.trim() !== '');
@@ -14,7 +12,6 @@ export function storedQuestionRow(id: string, args: string, result: string | und
   const { question, choices } = fieldsOf(jsonOf(args));
   const row = { ...questionRow(id, textOf(question), textsOf(choices)), resolved: true };
   if (result === undefined) return { ...row, unanswered: true };
-  const said = jsonOf(result);
-  const { answer } = isRecord(said) ? said : { answer: result };
-  return typeof answer === 'string' ? { ...row, answer } : row;
+  const answer = answerIn(result);
+  return answer === undefined ? row : { ...row, answer };
 }

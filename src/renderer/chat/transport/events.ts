@@ -1,7 +1,7 @@
+import { QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import type { DashboardNotification, DashboardRouteEvidence } from '../../../shared/dashboard/protocol.ts';
 import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { describeAttachmentError, isAttachmentContextLimitError } from '../failures/index.ts';
-import { QUESTION_TOOL } from '../rows/index.ts';
 import { askApproval, askQuestion, expireQuestion, SPOKEN, withdrawOverdue } from './asking.ts';
 import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
 import { catchUp } from './catch-up.ts';

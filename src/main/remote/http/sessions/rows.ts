@@ -57,7 +57,8 @@ export function normalizeSearchHit(row: Fields): SessionSearchResult {
     ...(initiatorKind && { initiatorKind }),
     messageCount,
     model,
-    snippet: firstText(row.snippet) ?? '',
+    // The engine cuts it anywhere, also within the path of a picture.
+    snippet: (firstText(row.snippet) ?? '').replace(/@image:(?:"[^"]*"?|\S+)/g, ''),
   };
 }
 

@@ -8,7 +8,13 @@ import {
   type SessionSummary,
 } from '../../../../shared/history/sessions.ts';
 import { fieldsOf, textOf } from '../../../../shared/record.ts';
-import { excerpt, expandRowsToHistory, generateTitle, highlightSessionMatch } from '../../../history/index.ts';
+import {
+  excerpt,
+  expandRowsToHistory,
+  generateTitle,
+  highlightSessionMatch,
+  shownText,
+} from '../../../history/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { type RemoteRequestConfig, remoteRestService, sessionPath } from '../address.ts';
 import { remoteRequestJson } from '../request.ts';
@@ -169,5 +175,6 @@ async function searchSession(config: RemoteRequestConfig, id: string, { query, s
 
 function historyItemSearchText(item: HistoryItem): string {
   if (item.kind === 'reasoning') return item.text;
-  return item.kind === 'tool_call' ? [item.name, item.args].filter(Boolean).join(' ') : item.content;
+  if (item.kind === 'tool_call') return [item.name, item.args].filter(Boolean).join(' ');
+  return shownText(item.kind, item.kind === 'tool_result' && item.name, item.content);
 }

@@ -8,13 +8,13 @@ import { readSshArchive, type SshArchive } from './archive.ts';
 import { literal, readingStore } from './program.ts';
 
 const MOST_HITS = 5000;
-const { CONVERSATION_SQL, CONVERSATION_TITLE_SQL } = historySql;
-const MATCHING = `FROM messages m WHERE m.session_id IN ${CONVERSATION_SQL} AND m.content LIKE :pattern`;
+const { CONVERSATION_SQL, CONVERSATION_TITLE_SQL, SPOKEN_CONTENT_SQL } = historySql;
+const MATCHING = `FROM messages m WHERE m.session_id IN ${CONVERSATION_SQL} AND ${SPOKEN_CONTENT_SQL} LIKE :pattern`;
 
 /** Sorted first (the inner limit keeps it so), so that no message is read once there are hits enough. */
 const searchSql = (scope?: SessionSearchScope): string => `
   SELECT s.id AS sessionId, ${LISTED_SESSION_COLUMNS}, ${CONVERSATION_TITLE_SQL} AS name, s.initiator_kind AS initiator,
-    substr(coalesce((SELECT m.content ${MATCHING} ORDER BY m.timestamp, m.id LIMIT 1),
+    substr(coalesce((SELECT ${SPOKEN_CONTENT_SQL} ${MATCHING} ORDER BY m.timestamp, m.id LIMIT 1),
       ${CONVERSATION_TITLE_SQL}, 'Session ' || substr(s.id, -6)), 1, 500) AS snippet
   FROM (SELECT s.id FROM sessions s WHERE ${historySql.sessionSearchScopeSql(scope, 's.initiator_kind')}
     ORDER BY s.started_at DESC LIMIT -1) newest

@@ -1,4 +1,5 @@
 import type { LegacyAnswer, LegacyHistoryEntry, LegacyUsage } from '../../../../shared/chat/legacy-road.ts';
+import { QUESTION_TOOL } from '../../../../shared/chat/question.ts';
 import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
 import { t } from '../../../i18n/index.ts';
@@ -18,7 +19,6 @@ import {
   endOfTurnRows,
   markActiveTurnInterrupted,
   markUnanswered,
-  QUESTION_TOOL,
   reconcileAfterDbRefresh,
 } from '../../rows/index.ts';
 import { readNewestItems } from '../history.ts';

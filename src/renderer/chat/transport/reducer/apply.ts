@@ -1,7 +1,8 @@
+import { QUESTION_TOOL } from '../../../../shared/chat/question.ts';
 import type { ChatToolEvent } from '../../../../shared/chat/tool-event.ts';
 import type { DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
-import { type ChatTurn, closeToolObservations, QUESTION_TOOL, withActiveAssistant } from '../../rows/index.ts';
+import { type ChatTurn, closeToolObservations, withActiveAssistant } from '../../rows/index.ts';
 import { readImageCountRecovery } from '../payloads/completion.ts';
 import { type Payload, textFromPayload } from '../payloads/text.ts';
 import type { Rows } from '../transcript.ts';
