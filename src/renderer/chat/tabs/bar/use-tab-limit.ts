@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { tabLimit } from './fit.ts';
 
-/** Room for the button that leads to the other tabs. */
-const OVERFLOW_PX = 72;
+/** Room for the button that leads to the other tabs, with a mark and three digits. */
+const OVERFLOW_PX = 96;
 const GAP_PX = 2;
 
 /** How many tabs fit into the strip, by their real widths: those that don't are laid out unseen. */
