@@ -1,4 +1,4 @@
-import { mayTakeFocusLater } from '../../ui/index.ts';
+import { mayTakeFocusLater, moveFocus } from '../../ui/index.ts';
 import type { InputHandle } from './types.ts';
 
 /** Brings the user to a tab's input, as soon as its page has one. */
@@ -41,7 +41,7 @@ export function createInputFocus(first: string) {
     /** After a tab has gone: whoever is closing several from the list of tabs stays there. */
     wantAfterClose(runId: string): void {
       const list = document.activeElement?.closest('.open-tabs[data-state="open"]');
-      if (list) list.querySelector('input')?.focus();
+      if (list) moveFocus(list.querySelector('input'));
       else this.want(runId);
     },
     handleInputReady(runId: string, input: InputHandle | null): void {
