@@ -104,6 +104,9 @@ test('a pin, a name and a project outlive a compression, newer conversations and
   await page.keyboard.press('Control+k');
   await page.getByRole('searchbox').fill('roses');
   await page.locator('.history .result', { hasText: '项目 · beds' }).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('rose'); // in the place of the last search
+  expect(await page.getByRole('searchbox').inputValue()).toBe('rose');
   await button('清除搜索').click();
   await button('关闭搜索').click();
 });

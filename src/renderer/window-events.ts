@@ -31,6 +31,8 @@ export interface WindowEvents {
   'local-engine-started': [profile: string];
   /** An engine on another machine answers again. */
   'engine-line-back': [];
+  /** All chats are shown, and the user wants to search for others. */
+  'conversations:search-again': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */
   'voice-transcript-stored': [];
   /** The conversations of these profiles, some of which may be new, are those of the backup; `active` is to be shown. */

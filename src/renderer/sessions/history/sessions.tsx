@@ -12,6 +12,7 @@ import {
   SearchInput,
   walkWithArrows,
 } from '../../ui/index.ts';
+import { onWindowEvent } from '../../window-events.ts';
 import { ManagedDeletion } from '../management/managed-deletion.tsx';
 import { SessionOverlay } from '../management/overlay.tsx';
 import { useSessionManagement } from '../management/provider.tsx';
@@ -83,6 +84,16 @@ function Content({
     },
     [history, onResumeSession],
   );
+
+  useEffect(() => {
+    function searchAgain() {
+      const input = field.current;
+      if (!input?.closest('.dialog')?.contains(document.activeElement)) return; // A question stands over it.
+      input.focus();
+      input.select();
+    }
+    return onWindowEvent('conversations:search-again', searchAgain);
+  }, []);
 
   function closeDeletion() {
     history.closeDeletion();

@@ -12,7 +12,7 @@ import { readAgain } from '../../read-again.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
 import { holdsCommand, isCovered } from '../../ui/index.ts';
-import { all, onWindowEvent } from '../../window-events.ts';
+import { all, onWindowEvent, raise } from '../../window-events.ts';
 import { createDraftScopes, engineOf, isTransportChange } from './draft-scopes.ts';
 import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
 import { firstProfile, keepShownProfile } from './shown-profile.ts';
@@ -253,7 +253,10 @@ export function createWorkspace(mode?: ConnectionMode) {
   const closeActiveTab = unlessCovered(() =>
     view().page === 'chat' ? tabs.closeTab(tabs.view().activeRunId) : tabs.showActive(),
   );
-  const searchHistory = unlessCovered(() => showHistory(true));
+  const searchHistory = () => {
+    if (!isCovered()) showHistory(true);
+    else if (view().historyShown) raise('conversations:search-again');
+  };
   const commandKeys: Record<string, (() => void) | undefined> = { n: openChat, w: closeActiveTab, k: searchHistory };
 
   /**
