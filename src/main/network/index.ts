@@ -23,6 +23,13 @@ export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
   return agent;
 }
 
+/** The proxy for this address, if that is what couldn't be connected to. */
+export function silentProxy({ protocol, port }: URL, error: { port?: number }): string | undefined {
+  const { http_proxy, https_proxy } = inForce?.proxyEnv ?? {};
+  const proxy = URL.parse((protocol === 'https:' ? https_proxy : http_proxy) ?? '');
+  return proxy && error.port && Number(proxy.port) === error.port && port !== proxy.port ? proxy.host : undefined;
+}
+
 /** Makes `fetch` and the global agents go the way of the active profile's engine. Never rejects. */
 export async function followProxy(): Promise<void> {
   try {

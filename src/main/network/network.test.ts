@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
 import { environmentFinisher, findSystemProxyWith } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
-import { agentFor, followProxy } from './index.ts';
+import { agentFor, followProxy, silentProxy } from './index.ts';
 
 const home = useTestHome();
 /** As a proxy it is asked for whole addresses, as a server for paths. */
@@ -30,6 +30,17 @@ test.each([fetched, asked])('own requests follow the proxy as it changes, never 
   home.write('config.yaml', 'network: {http_proxy: ""}\n');
   await followProxy();
   await expect(ask('http://made-up.invalid/')).rejects.toThrow();
+});
+
+test('a proxy that doesn’t answer is told from a server that doesn’t', async () => {
+  home.write('config.yaml', 'network: {http_proxy: "127.0.0.1:9"}\n');
+  await followProxy();
+  const blamed = async (address: string) =>
+    silentProxy(new URL(address), await asked(address).then(Object, (error: { port?: number }) => error));
+  expect([await blamed('http://made-up.invalid/'), await blamed('http://127.0.0.1:1/')]).toEqual([
+    '127.0.0.1:9',
+    undefined,
+  ]);
 });
 
 test("without one of its own the desktop's counts, and not for a model that it excepts", async () => {

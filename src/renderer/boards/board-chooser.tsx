@@ -22,7 +22,7 @@ export function BoardChooser({ board, view }: { board: BoardState; view: BoardVi
     if (
       !(await confirm({
         title: label,
-        text: t('kanban.confirmArchive', { title: removable.name }),
+        text: t('kanban.confirmArchiveBoard', { title: removable.name }),
         confirmLabel: label,
       }))
     )

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type DragEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Button, classes } from '../ui/index.ts';
@@ -10,6 +10,8 @@ import { walkCards } from './walk.ts';
 
 /** A column that has filled for months would else hold the window up at every refresh. */
 const CARDS_AT_ONCE = 50;
+/** How near the edge a dragged card scrolls the board. */
+const EDGE_PX = 60;
 
 /** What has just been finished leads; else what is most urgent. */
 const inOrder = (one: KanbanTask, other: KanbanTask) =>
@@ -45,11 +47,19 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
     onOver();
   }
 
+  /** The browser scrolls only what lies under the pointer, which is a column where there are many cards. */
+  function scrollAtEdge({ currentTarget, clientX }: DragEvent<HTMLElement>) {
+    const { left, right } = currentTarget.getBoundingClientRect();
+    const beyond = Math.max(0, clientX - (right - EDGE_PX)) - Math.max(0, left + EDGE_PX - clientX);
+    if (dragged && beyond !== 0) currentTarget.scrollLeft += beyond / 2;
+  }
+
   return (
     <section
       ref={root}
       className="board-columns"
       aria-label={t('kanban.columns')}
+      onDragOver={scrollAtEdge}
       onKeyDown={walkCards}
       onFocus={({ target }) => {
         focused.current =

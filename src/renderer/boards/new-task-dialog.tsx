@@ -20,7 +20,10 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(c
   const [folder, setFolder] = useState('');
   const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');
-  const change = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
+  function change(changes: Partial<typeof form>): void {
+    setForm({ ...form, ...changes });
+    setError('');
+  }
   function changeFolder(path: string): void {
     setFolder(path);
     setError('');

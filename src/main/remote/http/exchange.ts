@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp } from 'node:http';
 import { request as openHttps } from 'node:https';
-import { agentFor } from '../../network/index.ts';
+import { agentFor, silentProxy } from '../../network/index.ts';
 import { RemoteError } from '../failure.ts';
 
 /** A long conversation with its pictures fits; a server that never stops talking doesn't. */
@@ -63,6 +63,8 @@ export async function exchange(asked: Exchange): Promise<Reply> {
     if (request.reusedSocket && !answer) return exchange(asked);
     const { code, message } = error as NodeJS.ErrnoException;
     if (code?.startsWith('HPE_')) throw new RemoteError('not-an-engine', { host: url.host });
+    const proxy = silentProxy(url, error as { port?: number });
+    if (proxy) throw new RemoteError('unreachable', { host: url.host, proxy }, 'proxySilent');
     throw new RemoteError('unreachable', { host: url.host, reason: code ?? message });
   }
 }

@@ -21,6 +21,8 @@ export function balanceState({ yuan, lowYuan }: Balance) {
 }
 
 function readBalance(reply: unknown): Partial<Balance> {
+  // Whoever has to sign in again has no balance that could be low; the sidebar says so.
+  if (isRecord(reply) && reply.error === 'login-required') return { yuan: 'unread' };
   if (!isRecord(reply) || reply.ok !== true) return { yuan: 'unavailable' };
   return { yuan: balanceIn(reply) ?? 'unavailable', lowYuan: resolveLowBalanceYuan(reply.lowBalanceYuan) };
 }

@@ -21,6 +21,7 @@ import { Filters, SelectionBar } from './controls.tsx';
 import { Found } from './found.tsx';
 import { createHistory, type History } from './history.ts';
 import { describeSelection } from './selection.ts';
+import { isSearching } from './state.ts';
 import './history.css';
 
 export const HISTORY_DIALOG_ID = 'sessions-search-dialog';
@@ -101,10 +102,22 @@ function Content({
     if (!history.get().selection?.size) requestAnimationFrame(() => moveFocus(field.current));
   }
 
-  function goToRows(event: KeyboardEvent) {
-    if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return;
+  const opensFirst = useRef(false);
+  const isFinding = state.search === 'loading';
+  useEffect(() => {
+    if (isFinding || !opensFirst.current) return;
+    opensFirst.current = false;
+    found.current?.querySelector<HTMLElement>('.hit')?.click();
+  }, [isFinding]);
+
+  /** The arrow leads to what was found, and Enter opens the first of it, also where the search still runs. */
+  function onKey(event: KeyboardEvent) {
+    const first = found.current?.querySelector<HTMLElement>(ROWS);
+    if (event.nativeEvent.isComposing || !['ArrowDown', 'Enter'].includes(event.key)) return;
     event.preventDefault();
-    found.current?.querySelector<HTMLElement>(ROWS)?.focus();
+    if (event.key === 'ArrowDown') first?.focus();
+    else if (isSearching(state) && !selection && isFinding) opensFirst.current = true;
+    else if (isSearching(state) && !selection) first?.click();
   }
 
   return (
@@ -129,8 +142,11 @@ function Content({
                 : t('sessions.searchInSource', { source: t(`sessions.source.${source}`) })
             }
             value={state.query}
-            onChange={history.updateSearchQuery}
-            onKeyDown={goToRows}
+            onChange={(query) => {
+              opensFirst.current = false;
+              history.updateSearchQuery(query);
+            }}
+            onKeyDown={onKey}
           />
           <Button disabled={!selection && !describeSelection(state).canSelect} onClick={history.toggleSelectionMode}>
             {t(selection ? 'sessions.cancelSelect' : 'sessions.selectMode')}

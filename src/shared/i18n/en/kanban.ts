@@ -52,6 +52,7 @@ export const kanbanEn = {
   commentAnon: 'Anonymous',
   blockReasonPrompt: 'Why is it blocked?',
   confirmMarkDone: 'Mark “{{title}}” as done?',
+  confirmArchiveBoard: 'Archive “{{title}}” with all its tasks? You can’t bring them back from here.',
   confirmArchive: 'Archive “{{title}}”?',
   moveNotAllowed: 'Cannot move a task from {{from}} → {{to}}. Use the agent or the command line.',
   errLoadBoards: 'Could not load the boards',

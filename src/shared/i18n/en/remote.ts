@@ -3,6 +3,7 @@ import type { RemoteFailureCode } from '../../engine/remote-failure.ts';
 export const remoteEn = {
   sshHistoryUnavailable:
     'The SSH host can’t be reached, or its conversations can’t be read. Check the connection settings.',
+  proxySilent: 'The proxy {{proxy}} doesn’t answer, so {{host}} can’t be reached. Check the proxy in the settings.',
   failures: {
     'url-missing': 'Remote Quorvel dashboard URL is not configured.',
     'url-invalid': 'The remote address must begin with http:// or https://.',

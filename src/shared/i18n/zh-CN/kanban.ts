@@ -51,6 +51,7 @@ export const kanbanZh = {
   commentAnon: '匿名',
   blockReasonPrompt: '受阻原因？',
   confirmMarkDone: '将“{{title}}”标记为完成？',
+  confirmArchiveBoard: '归档“{{title}}”及其所有任务？归档后无法在这里恢复。',
   confirmArchive: '归档“{{title}}”？',
   moveNotAllowed: '无法在桌面端将任务从{{from}} → {{to}}。请使用助手或命令行。',
   errLoadBoards: '加载看板失败',

@@ -1,5 +1,6 @@
 export const remoteZh = {
   sshHistoryUnavailable: '无法连接 SSH 主机，或无法读取主机上的对话，请检查连接设置。',
+  proxySilent: '代理 {{proxy}} 没有响应，因此无法访问 {{host}}。请检查设置中的代理。',
   failures: {
     'url-missing': '尚未填写远程 Quorvel 的地址。',
     'url-invalid': '远程地址必须以 http:// 或 https:// 开头。',

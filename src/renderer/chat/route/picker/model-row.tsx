@@ -16,6 +16,14 @@ interface ModelRowProps {
   onPoint(row?: HTMLElement): void;
 }
 
+/** The model in use is in the middle of what its list shows first. */
+function centre(row: HTMLElement | null): void {
+  const list = row?.closest('.scroll');
+  if (!row || !list) return;
+  const [{ top, height }, shown] = [row.getBoundingClientRect(), list.getBoundingClientRect()];
+  list.scrollTop += top - shown.top - (shown.height - height) / 2;
+}
+
 export function ModelRow(props: ModelRowProps) {
   const { option, source, current, byDefault, describedBy, onSelect, onSetDefault, onPoint } = props;
   const { t } = useI18n();
@@ -25,6 +33,7 @@ export function ModelRow(props: ModelRowProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events only show the card.
     <div
+      ref={current ? centre : undefined}
       className="row"
       aria-current={current || undefined}
       onPointerEnter={point}
