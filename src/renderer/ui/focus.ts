@@ -1,9 +1,27 @@
 let pressed = false;
-addEventListener('pointerdown', () => (pressed = true), true);
-addEventListener('keydown', () => (pressed = false), true);
+let walked = false;
+addEventListener(
+  'pointerdown',
+  () => {
+    pressed = true;
+    walked = false;
+  },
+  true,
+);
+addEventListener(
+  'keydown',
+  ({ key }) => {
+    pressed = false;
+    walked ||= /^(?:Tab|F6|Arrow\w+)$/.test(key);
+  },
+  true,
+);
 
 /** Whether the user's last act was a press and no key. */
 export const isPress = (): boolean => pressed;
+
+/** Whether keys have led the user to where the focus is. */
+export const isWalking = (): boolean => walked;
 
 /**
  * Moves the focus. Right after a press it goes without a ring, which would only puzzle those who use the mouse. What was

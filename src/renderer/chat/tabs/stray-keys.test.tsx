@@ -17,7 +17,6 @@ function Window({ inChat = true }: { inChat?: boolean }) {
 
 test.each([
   ['a letter on a button begins the message', 'Pin', 'Hi you', 'Hi you'],
-  ['a blank works the button', 'Pin', ' ', ''],
   ['a shortcut stays one', 'Pin', '{Control>}k{/Control}', ''],
   ['another field keeps its keys', 'Name', 'Hi', ''],
   ['a menu finds its rows by letters', 'Models', 'Hi', ''],
@@ -27,6 +26,18 @@ test.each([
   (screen.queryByLabelText(at) ?? screen.getByText(at)).focus();
   await user.keyboard(keys);
   expect(screen.getByLabelText('Message')).toHaveProperty('value', message);
+});
+
+test('a blank works the button that keys have led to, and goes on with the message after a press', async () => {
+  const user = userEvent.setup();
+  render(<Window />);
+  await user.click(screen.getByText('Pin'));
+  await user.keyboard(' and');
+  expect(screen.getByLabelText('Message')).toHaveProperty('value', ' and');
+  await user.tab();
+  await user.tab();
+  await user.keyboard(' ');
+  expect(document.activeElement).toBe(screen.getByText('Pin'));
 });
 
 test('on other pages no key goes to the chat', async () => {
