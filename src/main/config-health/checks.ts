@@ -3,7 +3,12 @@ import { basename } from 'node:path';
 import type { ConfigHealthIssue } from '../../shared/engine/config-health.ts';
 import type { healthEn } from '../../shared/i18n/en/health.ts';
 import type { Values } from '../../shared/i18n/index.ts';
-import { CUSTOM_API_KEY_ENV, expectedEnvKeyForUrl, isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
+import {
+  CUSTOM_API_KEY_ENV,
+  expectedEnvKeyForUrl,
+  isLocalBaseUrl,
+  isVendorsKey,
+} from '../../shared/models/provider-keys.ts';
 import { managedRelayEnv, rawRelayEnv, revealManagedDashscopeKey } from '../cloud/index.ts';
 import {
   customEndpointKeyResolvable,
@@ -92,10 +97,9 @@ export const checkRuntimeEnvKeyMismatch: Check = (profile, say) => {
     ? expectedEnvKeyForModel(provider, baseUrl, profile)
     : expectedEnvKeyForUrl(baseUrl);
   if (!to || isSupplied(to, profile) || hasOAuthCredentials(provider, profile)) return [];
-  const [from] =
-    Object.entries(readEnv(profile)).find(
-      ([key, value]) => /^[A-Z][A-Z0-9_]*_(API_KEY|TOKEN)$/.test(key) && !isPlatformEnvKey(key) && value.trim(),
-    ) ?? [];
+  const mayBeMeant = (key: string) =>
+    /^[A-Z][A-Z0-9_]*_(API_KEY|TOKEN)$/.test(key) && !isPlatformEnvKey(key) && !isVendorsKey(key);
+  const [from] = Object.entries(readEnv(profile)).find(([key, value]) => mayBeMeant(key) && value.trim()) ?? [];
   if (!from) return [];
   return [
     finding('UI_RUNTIME_ENVKEY_MISMATCH', profile, say, {

@@ -25,6 +25,10 @@ const VENDOR_KEYS = new Set([
   ...KNOWN_MEMORY_PROVIDERS.flatMap((name) => describeMemoryProvider(name).envVars),
 ]);
 
+/** Whether a key of this name was given to one maker, and must not go to another. */
+export const isVendorsKey = (name: string): boolean =>
+  name !== CUSTOM_API_KEY_ENV && (VENDOR_KEYS.has(name) || name.startsWith(PERSONAL_PREFIX));
+
 const GLM_HOSTS = ['zhipu', 'zai'].map((provider) => hostOf(PROVIDER_BASE_URLS[provider] ?? ''));
 
 /** The `.env` key of the provider that serves the URL's host. */
