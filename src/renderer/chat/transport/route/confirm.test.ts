@@ -78,6 +78,21 @@ test('a switch that doesn’t take is tried once more in a fresh session, then t
   expect(chat.read()[1]).toContain('当前实际在用:older');
 });
 
+test('a provider that the profile doesn’t know by name comes with its address in a fresh session', async () => {
+  const chosen = { provider: 'custom:lan', model: 'm1' };
+  runsOn({ provider: 'deepseek', model: 'older' });
+  engine.methods['config.set'] = () => refuse(4000, 'No address is known for the provider custom:lan.');
+  const chat = openPage({ ostrelSessionId: STORED_ID, sessionRoutePinned: true, ...chosen });
+  const before = engine.methods['session.resume'];
+  engine.methods['session.resume'] = (...asked) => {
+    if (engine.asked('session.close').length > 0) runsOn(chosen);
+    return before?.(...asked) ?? {};
+  };
+  await chat.send('Go on');
+  expect(engine.sent('session.resume').at(-1)).toMatchObject({ ...chosen, base_url: 'http://127.0.0.1:8000/v1' });
+  expect(engine.asked('prompt.submit')).toHaveLength(1);
+});
+
 test('a switch that the engine wants confirmed says why', async () => {
   runsOn({ provider: 'deepseek', model: 'older' });
   engine.methods['config.set'] = () => ({ confirm_required: true, confirm_message: 'It costs more.' });

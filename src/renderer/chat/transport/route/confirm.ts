@@ -1,9 +1,10 @@
 import {
+  DASHBOARD_ERROR,
   DASHBOARD_LEVEL,
   type DashboardRouteEvidence,
   type DurableRoute,
 } from '../../../../shared/dashboard/protocol.ts';
-import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
+import { DashboardRefusalError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { MANAGED_CAPABILITY_SET } from '../../../../shared/models/managed-route.ts';
 import { type CheckedRoute, normalizeModelApiMode } from '../../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../../shared/models/session-route.ts';
@@ -39,11 +40,29 @@ export async function ensureSelectedModel(tab: Tab, check: RouteCheck): Promise<
     const before = tab.session.reportedRoute ?? (await readRoute(tab, check.client));
     // An endpoint of the user's own comes with the opening of a session; the switch names provider and model only.
     const custom = selected.provider === 'custom' || /^custom/i.test(before.route?.provider ?? '');
-    const live = custom ? before : await switchRoute(tab, check.client, selected, before);
+    const live = custom ? before : await switchByName(tab, check.client, selected, before);
     if (routeMismatch(selected, live)) return 'needs-fresh-session';
     await confirmRoute(tab, check, live, selected);
   }
   return 'confirmed';
+}
+
+/** A profile may know no provider of this name: then the address must come with a new session, as for any endpoint. */
+async function switchByName(
+  tab: Tab,
+  client: DashboardSocket,
+  selected: SessionModelOverride,
+  before: DashboardRouteEvidence,
+): Promise<DashboardRouteEvidence> {
+  try {
+    return await switchRoute(tab, client, selected, before);
+  } catch (error) {
+    const hasOtherCause = Object.values<number | undefined>(DASHBOARD_ERROR).includes(
+      (error as { code?: number }).code,
+    );
+    if (error instanceof DashboardRefusalError && !hasOtherCause && selected.baseUrl !== '') return before;
+    throw error;
+  }
 }
 
 /** The last try at the chat's choice. */
