@@ -42,7 +42,7 @@ export function AddServerDialog({ onAdd, onClose }: AddServerProps) {
       open
       title={t('tools.mcpAddServer')}
       submitLabel={t('tools.mcpAddServer')}
-      unsaved={form !== EMPTY_ADD_FORM}
+      unsaved={Object.entries(form).some(([name, value]) => name !== 'type' && value !== '')}
       error={error}
       onSubmit={submit}
       onClose={onClose}

@@ -6,7 +6,9 @@ function Region() {
   const { container, content } = useChatScroll(true);
   return (
     <section ref={container}>
-      <div ref={content} />
+      <div ref={content}>
+        <button type="button" aria-expanded="false" />
+      </div>
     </section>
   );
 }
@@ -30,13 +32,17 @@ function open() {
   const end = () => size.scrollHeight - size.clientHeight;
   for (const name of ['scrollHeight', 'clientHeight', 'clientWidth'] as const)
     Object.defineProperty(region, name, { get: () => size[name] });
-  Object.defineProperty(region, 'scrollTop', { get: () => Math.min(top, end()), set: (to) => (top = to) });
+  Object.defineProperty(region, 'scrollTop', {
+    get: () => Math.min(top, end()),
+    set: (to) => (top = Math.min(to, end())),
+  });
   return {
     scrollTo: (to: number) => fireEvent.scroll(region, { target: { scrollTop: to } }),
     resize: (change: Partial<typeof size>) => void Object.assign(size, change),
     settle: () => act(() => onResize()),
     below: () => end() - region.scrollTop,
     top: () => region.scrollTop,
+    unfold: () => fireEvent.click(region.querySelector('button') as HTMLElement),
   };
 }
 
@@ -60,4 +66,19 @@ test('the end stays in sight through zoom and folding, until the user goes up', 
   resize({ scrollHeight: 2500 });
   settle();
   expect(top()).toBe(1300);
+});
+
+test('what the user unfolds at the end opens under the pointer', () => {
+  const { resize, settle, top, below, unfold } = open();
+  settle();
+  unfold();
+  resize({ scrollHeight: 1800 });
+  settle();
+  expect(top()).toBe(600);
+  resize({ scrollHeight: 1000 });
+  settle();
+  unfold();
+  resize({ scrollHeight: 1030 });
+  settle();
+  expect(below()).toBe(0);
 });

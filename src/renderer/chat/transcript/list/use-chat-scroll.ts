@@ -3,6 +3,9 @@ import { useLayoutEffect, useState } from 'react';
 /** Nearer to the end than this counts as being there. */
 const BOTTOM_PX = 60;
 
+/** How long what was unfolded takes to grow. */
+const UNFOLDING_MS = 150;
+
 const belowSight = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight;
 const isAtBottom = (scroller: Element) => belowSight(scroller) < BOTTOM_PX;
 
@@ -25,6 +28,7 @@ function createChatScroll(followsAtFirst: boolean) {
   let last = 0;
   let width = 0;
   let hasMoved = false;
+  let unfoldedAt = -Infinity;
 
   /**
    * To be called when the rows have moved by themselves. Nothing is read or scrolled yet: that would lay the page out
@@ -42,6 +46,8 @@ function createChatScroll(followsAtFirst: boolean) {
     const scroller = container.current;
     if (!scroller) return;
     hasMoved = false;
+    // What the user unfolds opens downwards, under the pointer.
+    if (performance.now() - unfoldedAt < UNFOLDING_MS) following = isAtBottom(scroller);
     // A chat without rows is read from its top.
     if (following && !scroller.matches('.blank')) scroller.scrollTop = scroller.scrollHeight;
     last = scroller.scrollTop;
@@ -67,10 +73,16 @@ function createChatScroll(followsAtFirst: boolean) {
     const onScrollEnd = () => {
       if (isAtBottom(scroller)) following = true;
     };
+    const onClick = ({ target }: MouseEvent) => {
+      if ((target as Element).closest('summary, [aria-expanded="false"]:not([aria-haspopup])'))
+        unfoldedAt = performance.now();
+    };
+    grown.addEventListener('click', onClick, true);
     scroller.addEventListener('scroll', onScroll, { passive: true });
     scroller.addEventListener('scrollend', onScrollEnd);
     return () => {
       sizes.disconnect();
+      grown.removeEventListener('click', onClick, true);
       scroller.removeEventListener('scroll', onScroll);
       scroller.removeEventListener('scrollend', onScrollEnd);
     };
