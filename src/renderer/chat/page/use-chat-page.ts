@@ -77,10 +77,9 @@ export function useChatPage(props: ChatPageProps) {
     isUntouched: () =>
       transcript.rows().length === 0 && queue.view().entries.length === 0 && !hasContent(draftBinding.read()),
     answering: state.loading,
-    progress() {
+    answers() {
       const rows = transcript.rows();
-      if (rows.some(isFromModel)) return 'answered';
-      return rows.length > 0 ? 'unanswered' : 'unsent';
+      return rows.length > 0 ? rows.filter(isFromModel).length : undefined;
     },
   });
   const { session, route } = model;

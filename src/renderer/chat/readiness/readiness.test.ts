@@ -76,7 +76,7 @@ test.each([
       barrier,
       isUntouched: () => true,
       answering: false,
-      progress: () => 'unsent',
+      answers: () => undefined,
     });
     useChatReadiness(
       { profile: 'work', modelOverride: model.session.override ?? undefined, ...model.route },

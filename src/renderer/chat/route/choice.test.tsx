@@ -28,12 +28,12 @@ describe('a chat', () => {
   async function open(
     answers: Parameters<typeof stubApi>[0],
     sessionId: string | null = null,
-    progress: ReturnType<Parameters<typeof useChatModel>[0]['progress']> = 'answered',
+    modelRows: () => number | undefined = () => 1,
   ) {
     const api = stubApi({ getModelConfig: () => route, ...answers });
     const barrier = createSwitchBarrier();
     const input = { profile: 'work', initialSessionId: null, sessionId, barrier, activity: new ChatRunActivity() };
-    const typed = { isUntouched: () => false, progress: () => progress };
+    const typed = { isUntouched: () => false, answers: modelRows };
     const { result, rerender } = renderHook(({ answering }) => useChatModel({ ...input, ...typed, answering }), {
       initialProps: { answering: false },
     });
@@ -58,20 +58,21 @@ describe('a chat', () => {
 
   const nothing = { provider: 'auto', model: '', baseUrl: '' };
   test.each([
-    ['has had an answer', 's', 'answered', route, 'old'],
-    ['has words that were typed for its model', null, 'unsent', route, 'old'],
-    ['had no model when its words were typed', null, 'unsent', nothing, 'new'],
-    ['has sent, and got no answer', 's', 'unanswered', route, 'new'],
+    ['has had an answer', 's', 1, route, 'old'],
+    ['has words that were typed for its model', null, undefined, route, 'old'],
+    ['had no model when its words were typed', null, undefined, nothing, 'new'],
+    ['has sent, and got no answer', 's', 0, route, 'new'],
+    ['was only told that there is no model', 's', 1, nothing, 'new'],
   ] as const)('after the user has set another default, a chat that %s is on: %s', async (...given) => {
-    const [, sessionId, progress, before, expected] = given;
+    const [, sessionId, answers, before, expected] = given;
     let config: typeof route = before;
-    const { chat, tell, rerender } = await open({ getModelConfig: () => config }, sessionId, progress);
+    const { chat, tell, rerender } = await open({ getModelConfig: () => config }, sessionId, () => answers);
     const setDefault = async (model: string) => {
       config = { ...route, model };
       tell('onModelLibraryChanged', { defaultProfile: 'work' });
       await settle();
     };
-    if (sessionId) act(() => chat().session.pin(route)); // The engine has proved it.
+    if (sessionId && before.model) act(() => chat().session.pin(before)); // The engine has proved it.
     rerender({ answering: true });
     await setDefault('new');
     expect(chat().route.model).toBe(before.model);

@@ -19,8 +19,8 @@ interface ChatModelInput {
   isUntouched(): boolean;
   /** A turn of the chat is under way. */
   answering: boolean;
-  /** How far the chat has come with its model. */
-  progress(): 'unsent' | 'unanswered' | 'answered';
+  /** How many rows a model has brought; undefined while there are no rows at all. */
+  answers(): number | undefined;
 }
 
 export type ChatModel = ReturnType<typeof useChatModel>;
@@ -43,12 +43,13 @@ export function useChatModel(input: ChatModelInput) {
     if (moved) choose(moved);
   }, [override, rows, choose]);
 
-  // Words that were typed before there was a model weren't meant for a certain one.
-  const hadNoModel = useRef(false);
+  // Words that were typed before there was a model weren't meant for a certain one, and what came as an answer was the
+  // engine's word that there is none.
+  const answersWithoutModel = useRef<number>(undefined);
   const hasNoOwnRoute = session.loaded && session.override === null;
   useLayoutEffect(() => {
     if (session.loaded) session.note(route);
-    if (settled && !route.model) hadNoModel.current = true;
+    if (settled && !route.model) answersWithoutModel.current = input.answers() ?? 0;
     now.current = {
       profile,
       barrier,
@@ -60,8 +61,9 @@ export function useChatModel(input: ChatModelInput) {
       isClosing: () => activity.closing,
       mayAdopt: () => hasNoOwnRoute && sessionId === null && !barrier.get() && input.isUntouched(),
       takeDefault() {
-        const progress = input.progress();
-        const isBound = progress === 'answered' || (progress === 'unsent' && !hadNoModel.current);
+        const answers = input.answers();
+        const before = answersWithoutModel.current;
+        const isBound = answers === undefined ? before === undefined : answers > (before ?? 0);
         if (!profileDefault?.model || initialSessionId !== null || isBound || session.isChosen() || barrier.get())
           return;
         followDefault();
