@@ -1,4 +1,5 @@
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, TextArea } from '../../ui/index.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
@@ -21,12 +22,13 @@ export const ClarifyCard = memo(function ClarifyCard(props: ClarifyCardProps) {
   const { msg } = props;
   const { t } = useI18n();
   if (!msg.resolved) return <OpenQuestion {...props} />;
+  const own = msg.answer?.trim() && msg.answer !== CLOSED_TAB_ANSWER;
   const nobodys = t(msg.unanswered ? 'turns.unanswered' : 'chat.clarify.skipped');
   return (
     <section className="card ask answered question">
       {msg.question && <h3 dir="auto">{msg.question}</h3>}
       <p className="soft" dir="auto">
-        {msg.answer?.trim() ? msg.answer : nobodys}
+        {own ? msg.answer : nobodys}
       </p>
     </section>
   );

@@ -34,6 +34,7 @@ function Question({ tabs, review, detailsId }: { tabs: ChatTabs; review: CloseRe
     ? [t('sessions.closeBatchSummary', { running, drafts, voice, queued }), t('sessions.closeBatchDetail')]
     : [
         isRunning && t('sessions.backgroundTabDetail'),
+        isRunning && run?.asks !== undefined && t('sessions.askingTabDetail'),
         drafts > 0 && t('sessions.discardTabDetail', { title: runLabel(run, t) }),
         voice > 0 && t('sessions.discardVoiceTabDetail'),
         queued > 0 && t('sessions.discardQueuedTabDetail', { count: queued }),

@@ -1,3 +1,4 @@
+import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
 import { t } from '../../i18n/index.ts';
 import { approvalRequest, hasRunningStep, markDenied } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
@@ -8,8 +9,6 @@ import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
 import type { Tab } from './tab.ts';
 import type { AnswerOutcome, ApprovalRequest } from './types.ts';
-
-const SKIPPED_ANSWER = '标签已关闭，本次澄清已跳过。';
 
 /** The agent asks the user something. The next message is the answer. */
 export function askQuestion(tab: Tab, connection: Connection, payload: Payload): void {
@@ -57,7 +56,7 @@ export async function skipPendingClarification(tab: Tab, connection: Connection)
   }
   if (question === null) return;
   try {
-    await client.request('clarify.respond', { request_id: question, answer: SKIPPED_ANSWER });
+    await client.request('clarify.respond', { request_id: question, answer: CLOSED_TAB_ANSWER });
     closeQuestion(tab, question);
   } catch {
     // The engine's own time limit ends the question.

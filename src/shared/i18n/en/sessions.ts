@@ -149,6 +149,7 @@ export const sessionsEn = {
   discardAndCloseTab: 'Discard and close',
   tabClosing: 'Closing…',
   closeRunningTab: 'Close this running tab?',
+  askingTabDetail: 'It waits for you now: its question will be skipped, or its request denied.',
   backgroundTabDetail: 'The task can continue after you close this tab. Open its history to view the result.',
   backgroundCloseTab: 'Close and continue in background',
   closeBatchSummary:

@@ -137,6 +137,7 @@ export const sessionsZh = {
   discardAndCloseTab: '放弃并关闭',
   tabClosing: '正在关闭…',
   closeRunningTab: '关闭正在运行的标签？',
+  askingTabDetail: '任务正在等待你的答复：关闭后，提问会被跳过，授权请求会被拒绝。',
   backgroundTabDetail: '关闭后，任务会继续运行。可以从历史中重新打开查看。',
   backgroundCloseTab: '关闭，让它在后台跑完',
   closeBatchSummary: '{{running}} 个运行中，{{drafts}} 个有未发草稿，{{voice}} 个有未存语音，{{queued}} 条排队消息。',
