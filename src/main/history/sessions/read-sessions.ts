@@ -107,12 +107,16 @@ const isNamed = ({ title, hasParent }: StoredSession, row: CachedSession): boole
   title ? title === row.title : !hasParent && isOwnTitle(row.title);
 
 /** A conversation that went on in a new session keeps the name under which the user knows it. */
-function createNaming(db: Store, known: ReadonlyMap<string, CachedSession>, untitled: string) {
+export function createNaming(db: Store, known: ReadonlyMap<string, Pick<CachedSession, 'title'>>, untitled: string) {
   const firstMessage = firstUserMessages(db);
   const earlier = earlierSegments(db);
   const knownTitle = (id: string) => [known.get(id)?.title].find(isOwnTitle);
 
-  return ({ id, title, hasParent }: StoredSession): { title: string; inherited?: string } => {
+  return ({
+    id,
+    title,
+    hasParent,
+  }: Pick<StoredSession, 'id' | 'title' | 'hasParent'>): { title: string; inherited?: string } => {
     if (title) return { title };
     try {
       const before = hasParent ? earlier(id) : [];

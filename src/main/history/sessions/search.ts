@@ -5,6 +5,7 @@ import { createRest } from '../rest.ts';
 import { hasStore, isStoreDamaged, openDatabase, type Store, storePath } from '../store.ts';
 import { wholeCount } from './list.ts';
 import { createNewestSessions, readLowestIds } from './newest-sessions.ts';
+import { createNaming } from './read-sessions.ts';
 import { contentMatches, type Match, wordMatches } from './search-messages.ts';
 import { type FoundSession, parseQuery, type SearchQuery, searchableSessions } from './search-sessions.ts';
 
@@ -53,6 +54,7 @@ async function find(
 ): Promise<SessionSearchResult[]> {
   const hits = new Map<string, SessionSearchResult>();
   const rest = createRest();
+  const nameOf = createNaming(db, new Map(), '');
   let damage: unknown;
 
   /** What lies on a damaged page is passed over. */
@@ -89,7 +91,9 @@ async function find(
       passOver(error);
     }
     for (const [session, match] of newest.result()) {
-      hits.set(session.sessionId, { ...session, snippet: readable(match.snippet) ?? '' });
+      const { sessionId: id, title: given } = session;
+      const { title } = nameOf({ id, title: given, hasParent: true }); // the name by which the lists show it
+      hits.set(id, { ...session, title, snippet: readable(match.snippet) ?? '' });
     }
   }
 
