@@ -1,6 +1,7 @@
 import { DEFAULT_MESSAGING_PLATFORM_TOOLSETS } from '../../shared/engine/toolsets.ts';
 import { API_SERVER, MESSAGING_PLATFORM_CATALOG, MESSAGING_TOOLSETS } from '../../shared/messaging/catalog.ts';
 import {
+  isYes,
   type MessagingPlatformList,
   type MessagingTestResult,
   platformStatus,
@@ -11,7 +12,6 @@ import { fieldsOf, textOf } from '../../shared/record.ts';
 const PLATFORM_STATE_KEY = { home_assistant: 'homeassistant', webhooks: 'webhook' };
 
 const text = (value: unknown) => textOf(value) || null;
-export const isYes = (value: string) => /^(true|1|yes|on)$/i.test(value.trim());
 
 /** What a running gateway has written into `gateway_state.json`. */
 export function platformStatesIn(content: unknown): Record<string, unknown> {

@@ -4,8 +4,7 @@ import {
   getMessagingPlatformEnvKeys,
   MESSAGING_TOOLSETS,
 } from '../../shared/messaging/catalog.ts';
-import type { MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
-import { isYes } from './platform-list.ts';
+import { isYes, type MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
 
 /** Each fails by throwing. */
 interface PlatformWriters {

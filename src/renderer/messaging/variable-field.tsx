@@ -1,7 +1,7 @@
 import type { ChangeEvent } from 'react';
-import type { MessagingPlatform } from '../../shared/messaging/records.ts';
+import { isYes, type MessagingPlatform } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Field, IconButton, Input, SecretInput } from '../ui/index.ts';
+import { Field, IconButton, Input, SecretInput, Select } from '../ui/index.ts';
 import { variableLabel } from './words.ts';
 
 interface VariableFieldProps {
@@ -16,8 +16,9 @@ export function VariableField({ variable, draft, onChange }: VariableFieldProps)
   const { key, is_set, value } = variable;
   const label = variableLabel(variable, t);
   const help = t(`gateway.envVar.${key}.description`, { defaultValue: variable.description || key });
-  const typed = ({ target }: ChangeEvent<HTMLInputElement>) =>
-    onChange(target.value === (value ?? '') ? undefined : target.value);
+  const take = (text: string) => onChange(text === (value ?? '') ? undefined : text);
+  const typed = ({ target }: ChangeEvent<HTMLInputElement>) => take(target.value);
+  const shown = draft ?? value ?? '';
   const cleared = draft === '';
 
   return (
@@ -37,8 +38,14 @@ export function VariableField({ variable, draft, onChange }: VariableFieldProps)
             )
           }
         />
+      ) : key.endsWith('_ENABLED') ? (
+        <Select className="code" value={shown && String(isYes(shown))} onChange={take}>
+          {['', 'true', 'false'].map((choice) => (
+            <option key={choice}>{choice}</option>
+          ))}
+        </Select>
       ) : (
-        <Input className="code" spellCheck={false} value={draft ?? value ?? ''} onChange={typed} />
+        <Input className="code" spellCheck={false} value={shown} onChange={typed} />
       )}
     </Field>
   );

@@ -57,6 +57,9 @@ const listed = (text: string) => text.split(/[,，、;；]/).flatMap((item) => i
 export const settingText = (key: string, typed: string) =>
   /_ALLOWED_(USERS|CHANNELS)$/.test(key) ? listed(typed).join(',') : typed.trim();
 
+/** As the engine reads a setting that is on or off. */
+export const isYes = (value: string) => /^(true|1|yes|on)$/i.test(value.trim());
+
 /** The lists that were stored as they were typed, so that the engine takes them for one name: as it reads them rightly. */
 export function mendedLists({ env_vars }: MessagingPlatform): Record<string, string> {
   const mended = env_vars.flatMap(({ key, value }) => {

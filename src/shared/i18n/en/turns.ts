@@ -21,7 +21,8 @@ export const turnsEn = {
     payment: 'The provider asks for payment. Check your account there, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
     givenUp: 'This chat’s model has been changed or deleted. Pick one below.',
-    unreachable: 'The model can’t be reached. Check the network, and if the server is your own, whether it runs; then send the message again.',
+    unreachable:
+      'The model can’t be reached. Check the network, and if the server is your own, whether it runs; then send the message again.',
     server: 'The provider has trouble of its own. Send the message again later, or choose another model.',
   },
   commands: {
