@@ -40,6 +40,17 @@ test('a blank works the button that keys have led to, and goes on with the messa
   expect(document.activeElement).toBe(screen.getByText('Pin'));
 });
 
+test('a press leaves the focus where one writes', async () => {
+  render(
+    <div role="tabpanel">
+      <Window />
+    </div>,
+  );
+  screen.getByLabelText('Message').focus();
+  await userEvent.click(screen.getByText('Pin'));
+  expect(document.activeElement).toBe(screen.getByLabelText('Message'));
+});
+
 test('on other pages no key goes to the chat', async () => {
   render(<Window inChat={false} />);
   screen.getByText('Pin').focus();

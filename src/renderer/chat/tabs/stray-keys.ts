@@ -1,14 +1,18 @@
 import { useEffect, useEffectEvent } from 'react';
 import { holdsCommand, isCovered, isWalking } from '../../ui/index.ts';
-import { onWindowEvent } from '../../window-events.ts';
+import { all, onWindowEvent } from '../../window-events.ts';
 
 /** What makes something of a letter itself: a text, or a list that finds its rows by their first letters. */
 const READS_LETTERS =
   'input, textarea, select, audio, video, [contenteditable], [role="menu"], [role="listbox"], [role="dialog"]';
 
+/** What is being written in a chat. */
+const IN_CHAT = '[role="tabpanel"] textarea';
+
 /**
- * With a chat in front, a letter that nothing else reads begins the message: a press on a chat's pin or a button beside
- * has taken the focus there, and whoever types on means the field. A blank works a button only for those who came by keys.
+ * Whoever writes in a chat and presses a button goes on writing: the press doesn't take the focus away. Where it is
+ * elsewhere all the same, a letter that nothing else reads begins the message; of an input method's word that would be
+ * the bare first letter. A blank works a button only for those who came to it by keys.
  */
 export function useStrayKeys(shown: boolean, focusInput: () => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
@@ -20,5 +24,16 @@ export function useStrayKeys(shown: boolean, focusInput: () => void): void {
     const types = key === ' ' ? !isWalking() && target.closest('button') !== null : key.length === 1;
     if (pastes || (types && plain)) focusInput();
   });
-  useEffect(() => onWindowEvent('keydown', (event) => onKey(event)), []);
+  const onPress = useEffectEvent((event: MouseEvent) => {
+    const isButton = event.target instanceof Element && event.target.closest('button') !== null;
+    if (shown && isButton && document.activeElement?.matches(IN_CHAT)) event.preventDefault();
+  });
+  useEffect(
+    () =>
+      all(
+        onWindowEvent('keydown', (event) => onKey(event)),
+        onWindowEvent('mousedown', (event) => onPress(event)),
+      ),
+    [],
+  );
 }
