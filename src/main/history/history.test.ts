@@ -362,6 +362,24 @@ test('search finds the newest conversations, though older ones were imported aft
 });
 
 describe('a conversation', () => {
+  test('tells which answer was stopped', async () => {
+    engine.session('talk');
+    for (const [at, role, content] of [
+      [1001, 'user', 'Go on'],
+      [1002, 'assistant', 'One'],
+      [1011, 'user', 'Go on'],
+      [1012, 'assistant', 'Tw'],
+    ] as const)
+      engine.message('talk', role, content, { timestamp: at });
+    const stop = { userContent: 'Go on', error: '', sentAt: 1010.9, stoppedAt: 1012 };
+    await page['record-session-local-error']('talk', stop, 'default');
+    const answers = (await page['get-session-messages']('talk')).filter((item) => item.kind === 'assistant');
+    expect(answers.map(({ content, stopped }) => [content, stopped])).toEqual([
+      ['One', undefined],
+      ['Tw', true],
+    ]);
+  });
+
   test('keeps its failed turns in order, however long the engine holds the store', async () => {
     engine.session('talk');
     engine.db.exec('BEGIN IMMEDIATE');

@@ -61,6 +61,8 @@ export interface HistoryAssistantItem extends Omit<HistoryRow, 'timestamp'> {
   timestamp?: number;
   attachments?: ChatAttachment[];
   error?: string;
+  /** The user stopped the turn here. */
+  stopped?: true;
 }
 
 interface HistoryReasoningItem extends HistoryRow {
@@ -114,7 +116,7 @@ export type ContinuationItem =
   | { kind: 'tool_call'; callId: string; name: string; args: string }
   | { kind: 'tool_result'; callId: string; name: string; content: string; attachments?: ChatAttachment[] };
 
-/** A failed turn that the engine may not have stored. */
+/** How a turn ended, which the engine may not have stored. */
 export interface LocalErrorRecord {
   userContent: string;
   error: string;
@@ -122,6 +124,8 @@ export interface LocalErrorRecord {
   sentAt?: number;
   /** Nobody heard how the turn ended: the error no longer counts once an answer is stored. */
   outcomeUnknown?: boolean;
+  /** The user stopped the turn, in Unix seconds: it has no error then. */
+  stoppedAt?: number;
 }
 
 /** A command that stood for a prompt, which is all that the engine knows of it. */

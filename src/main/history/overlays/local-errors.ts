@@ -6,18 +6,18 @@ import type { Store } from '../store.ts';
 
 const ERROR_TABLE = 'desktop_session_local_errors';
 /** Tables of earlier releases lack these. */
-const LATER_COLUMNS = { created_at: 'REAL', sent_at: 'REAL', outcome_unknown: 'INTEGER' };
+const LATER_COLUMNS = { created_at: 'REAL', sent_at: 'REAL', outcome_unknown: 'INTEGER', stopped_at: 'REAL' };
 
 export interface SessionLocalError extends LocalErrorRecord {
   /** Unix seconds, when known. */
   createdAt?: number;
 }
 
-/** Keeps a failed turn and the error that was shown for it. */
+/** Keeps a failed turn and the error that was shown for it, or that the user stopped it. */
 export function persistSessionLocalError(
   db: Store,
   sessionId: string,
-  { userContent, error, sentAt, outcomeUnknown }: LocalErrorRecord,
+  { userContent, error, sentAt, outcomeUnknown, stoppedAt }: LocalErrorRecord,
 ): void {
   db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
     id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
@@ -26,14 +26,16 @@ export function persistSessionLocalError(
   for (const [name, type] of Object.entries(LATER_COLUMNS)) {
     if (!columns.has(name)) db.exec(`ALTER TABLE ${ERROR_TABLE} ADD COLUMN ${name} ${type}`);
   }
-  db.prepare(`INSERT INTO ${ERROR_TABLE} (session_id, user_content, error_text, created_at, sent_at, outcome_unknown)
-    VALUES (?, ?, ?, ?, ?, ?)`).run(
+  db.prepare(`INSERT INTO ${ERROR_TABLE}
+    (session_id, user_content, error_text, created_at, sent_at, outcome_unknown, stopped_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
     sessionId,
     userContent,
     error,
     Date.now() / 1000,
     sentAt ?? null,
     outcomeUnknown ? 1 : 0,
+    stoppedAt ?? null,
   );
 }
 
@@ -59,8 +61,9 @@ export function loadSessionLocalErrors(db: Store, sessionId: string): SessionLoc
       error: textOf(row.error_text),
       ...(isPast(row.created_at) && { createdAt: row.created_at }),
       ...(isPast(row.sent_at) && { sentAt: row.sent_at, outcomeUnknown: row.outcome_unknown === 1 }),
+      ...(isPast(row.stopped_at) && { stoppedAt: row.stopped_at }),
     }))
-    .filter((row) => row.userContent.trim() !== '' && row.error.trim() !== '');
+    .filter((row) => row.userContent.trim() !== '' && (row.error.trim() !== '' || row.stoppedAt !== undefined));
 }
 
 export function deleteSessionLocalErrors(db: Store, sessionIds: readonly string[]): void {

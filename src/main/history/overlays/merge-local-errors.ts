@@ -10,6 +10,8 @@ import type { SessionLocalError } from './local-errors.ts';
 
 /** In seconds. The engine reads the clock more coarsely than the page, on Windows by far. */
 const CLOCK_SLACK = 0.05;
+/** How long after a stop the engine still stores what had been said by then. */
+const STOPPING = 5;
 
 interface Turn {
   user: HistoryUserItem;
@@ -37,6 +39,7 @@ export function mergeSessionLocalErrors(
   const turns = findTurns(items);
   const dated = turns.filter((turn) => turn.time > 0);
   const attached = new Set<Turn>();
+  const stopped = new Set<HistoryItem | undefined>();
   const inserted = new Map<number, HistoryItem[]>();
   const insert = (position: number, ...rows: HistoryItem[]) =>
     inserted.set(position, [...(inserted.get(position) ?? []), ...rows]);
@@ -44,6 +47,14 @@ export function mergeSessionLocalErrors(
   for (const [n, error] of errors.entries()) {
     if (!isWithin(error, period)) continue;
     const taken = turnOfPrompt(error, dated);
+    if (error.stoppedAt !== undefined) {
+      const last =
+        taken && items.slice(taken.start, taken.end).findLast((item) => !isBackgroundSessionHistoryRow(item.id));
+      if (!taken || taken.errors.size > 0 || !isStoppedAt(error.stoppedAt, taken, last)) continue;
+      if (last?.kind === 'assistant') stopped.add(last);
+      else insert(taken.end, { kind: 'assistant', id: ERROR_SYNTHETIC_ID_BASE - 2 * n, content: '', stopped: true });
+      continue;
+    }
     const turn = error.sentAt === undefined ? turnOf(error, dated) : taken;
     if (isVisible(error, turn, turns) || (error.outcomeUnknown && taken?.finished)) continue;
     const id = ERROR_SYNTHETIC_ID_BASE - 2 * n;
@@ -61,7 +72,8 @@ export function mergeSessionLocalErrors(
     }
   }
   const before = (position: number) => inserted.get(position) ?? [];
-  return [...items.flatMap((item, position) => [...before(position), item]), ...before(items.length)];
+  const shown = (item: HistoryItem) => (stopped.has(item) ? { ...item, stopped: true as const } : item);
+  return [...items.flatMap((item, position) => [...before(position), shown(item)]), ...before(items.length)];
 }
 
 /** An error without a time belongs to the end. */
@@ -105,6 +117,10 @@ function turnOfPrompt({ sentAt, userContent }: SessionLocalError, dated: readonl
     ({ time, user }) => untilOf(time) >= sentAt - CLOCK_SLACK && normalizeBubbleContentForMatch(user.content) === words,
   );
 }
+
+/** False for one that was asked later, and for one that has gone on since, as for the end of a process. */
+const isStoppedAt = (time: number, turn: Turn, last: HistoryItem | undefined): boolean =>
+  turn.time <= time && (last?.timestamp ?? 0) <= time + STOPPING;
 
 /** The stored turn that failed: the one with its text that was the present one when the error was recorded. */
 function turnOf({ createdAt, userContent }: SessionLocalError, dated: readonly Turn[]): Turn | undefined {

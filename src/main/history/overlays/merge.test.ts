@@ -103,3 +103,33 @@ test.each<[string, HistoryItem[], boolean, string]>([
   const error = { userContent: 'pay', error: 'lost', sentAt: 4.5, createdAt: 7.5, outcomeUnknown };
   expect(text(mergeSessionLocalErrors(items, [error]))).toBe(shown);
 });
+
+const stop = (userContent: string, sentAt: number, stoppedAt: number): SessionLocalError => ({
+  userContent,
+  error: '',
+  sentAt,
+  stoppedAt,
+});
+const notice: HistoryItem = { kind: 'process_notification', id: 12, content: 'ended', timestamp: 90 };
+
+test.each<[string, HistoryItem[], SessionLocalError[], string]>([
+  [
+    'on what was said until then',
+    [user(10, 'a'), answer(11, 'So far'), user(20, 'b')],
+    [stop('a', 10, 11)],
+    'a So far■ b',
+  ],
+  ['where nothing was said', [user(10, 'a'), user(20, 'b')], [stop('a', 10, 11)], 'a ■ b'],
+  [
+    'on the one of several that was stopped',
+    [user(10, 'a'), user(20, 'a'), answer(21, 'ok')],
+    [stop('a', 20, 22)],
+    'a a ok■',
+  ],
+  ['not on the next with the same words', [user(20, 'a'), answer(21, 'ok')], [stop('a', 10, 12)], 'a ok'],
+  ['not where the agent went on later', [user(10, 'a'), notice, answer(91, 'ok')], [stop('a', 10, 11)], 'a ended ok'],
+])('a stop stands %s', (_, items, stops, expected) => {
+  const merged = mergeSessionLocalErrors(items, stops);
+  const marks = merged.map((item) => text([item]) + ('stopped' in item && item.stopped ? '■' : ''));
+  expect(marks.join(' ')).toBe(expected);
+});

@@ -61,6 +61,7 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
     canStartModelRequest: () => true,
     carry: () => {},
     keepTyped: () => {},
+    keepStop: () => {},
     callBack: () => [],
     giveBack,
     enqueueMessage,

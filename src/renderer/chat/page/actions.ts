@@ -59,6 +59,8 @@ export interface ChatActionDeps {
   carry(requestId: string, turn: ChatTurn): void;
   /** Keeps what the user typed with the conversation, whose engine knows only the prompt that was made of it. */
   keepTyped(words: PreparedPrompt): void;
+  /** Keeps with the conversation that the user has stopped this turn. */
+  keepStop(turn: ChatTurn): void;
   /** Puts back what hasn't left for the engine, and gives its turns. */
   callBack(): readonly ChatTurn[];
 }
@@ -218,6 +220,8 @@ export function createChatActions(deps: ChatActionDeps) {
     const unsent = new Set(deps.callBack().map(({ turnId }) => turnId));
     // The transport lets go of a turn that hasn't come to it yet, and that must not go out after this.
     const sending = activeTurn.current;
+    const stopped = deps.turnUnderWay();
+    if (stopped?.status === 'running') deps.keepStop(stopped);
     // The turn ends for the user, whether the engine hears of it or not.
     deps
       .transport()

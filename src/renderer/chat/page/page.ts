@@ -22,6 +22,7 @@ import {
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
 import { createDrawing } from './drawing.ts';
+import { keepStop } from './kept-stop.ts';
 import { createLooking } from './looking.ts';
 import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
@@ -128,6 +129,11 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       const { sessionId } = store.get();
       // Without the record the conversation shows the prompt.
       if (sessionId !== null) window.ostrelAPI.recordTypedWords(sessionId, words, now().profile).catch(() => {});
+    },
+    keepStop(turn) {
+      const { sessionId } = store.get();
+      // Another machine's clock couldn't tell which answer it was.
+      if (sessionId !== null && now().engineIsOurs) keepStop(turn, transcript.rows(), sessionId, now().profile);
     },
     callBack: outbox.callBack,
   });

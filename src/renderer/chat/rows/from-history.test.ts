@@ -30,6 +30,7 @@ describe('a restored conversation marks its last question when', () => {
     ['a background answer followed', [ask(1), ask(background), answer(background - 1)], ['db-1']],
     ['not: an answer came', [ask(1), call(2), answer(3)], []],
     ['not: its failure is recorded', [ask(1), { kind: 'assistant', id: -5, content: '', error: 'No net' }], []],
+    ['not: it was stopped', [ask(1), { kind: 'assistant', id: -5, content: '', stopped: true }], []],
   ])('%s', (_, items, marked) => {
     const noReply = (rows: object[]) =>
       rows.filter((row) => 'historyNoReply' in row).map((row) => Reflect.get(row, 'id'));

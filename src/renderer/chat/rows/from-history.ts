@@ -126,6 +126,7 @@ function agentRow(item: HistoryAssistantItem): BubbleMessage {
     ...(item.interrupted && { interrupted: true }),
     ...timestampOf(item),
     ...(item.error && { error: item.error, localOnly: true }),
+    ...(item.stopped && { interrupted: true, ...(!content && { localOnly: true }) }),
     ...attachmentsOf(item),
   };
 }
@@ -148,5 +149,5 @@ function unansweredQuestion(items: readonly HistoryItem[]): HistoryItem | undefi
 
 function isAnswer(item: HistoryItem): boolean {
   if (item.kind !== 'assistant' || isBackgroundSessionHistoryRow(item.id)) return false;
-  return Boolean(item.content?.trim() || item.error || item.attachments?.length);
+  return Boolean(item.content?.trim() || item.error || item.stopped || item.attachments?.length);
 }

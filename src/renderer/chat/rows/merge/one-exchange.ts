@@ -16,7 +16,7 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver
   const answered = isAnswered(stored);
   const ending = live.rest.findLast(isAssistantTerminalLocal);
   // The interface's own word on how it ended is the one that the user has read.
-  const record = stored.rest.filter((row) => !(ending && isAssistantError(row)));
+  const record = stored.rest.filter((row) => !(ending && (isAssistantError(row) || isStop(row))));
   const streamed = live.rest.flatMap((row) => (row === ending ? withoutEnding(ending) : row));
 
   const twins = pair(streamed, record, answered);
@@ -51,6 +51,10 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver
   const overtaken = isOver && (ending?.outcomeUnknown || ending?.turnId === undefined) && !ending?.interrupted;
   return [...opener, ...(ending && !overtaken ? preserveLocalEnding(rows, ending) : rows)];
 }
+
+/** A stop before the agent had said anything. */
+const isStop = (row: ChatMessage): boolean =>
+  isBubbleMessage(row) && row.localOnly === true && row.interrupted === true;
 
 /** What the bubble said before it failed or was stopped, to be paired like any answer. */
 function withoutEnding({

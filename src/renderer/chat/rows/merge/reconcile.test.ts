@@ -3,10 +3,10 @@ import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts'
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 
-/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `~` stands aside, `0` has no answer. */
+/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `□` before any word, `~` stands aside, `0` has no answer. */
 function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
   return lines.split(' | ').map((line, index): ChatMessage => {
-    const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■~0]?)$/s.exec(line) ?? [];
+    const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■□~0]?)$/s.exec(line) ?? [];
     const id = `${side}-${index}`;
     const tool = { id, role: 'agent', callId: content, name: 'read' } as const;
     if (kind === 'T') return { ...tool, kind: 'tool_call', args: '' };
@@ -17,6 +17,7 @@ function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
       '✗': { error: 'failed' },
       '?': { error: 'lost', outcomeUnknown: true },
       '■': { interrupted: true },
+      '□': { interrupted: true, localOnly: true },
       '~': { aside: {} },
       '0': { historyNoReply: true },
     };
@@ -50,6 +51,8 @@ function short(row: ChatMessage): string {
 }
 
 test.each([
+  ['a stop stands once, though it is recorded', 'Q a | T c1 | A ■', 'Q a | T c1 | A □', 'Q a | T c1 | A ■'],
+  ['a stop stands once on what was said', 'Q a | A So ■', 'Q a | A So far ■', 'Q a | A So far ■'],
   [
     'a doubt goes once the answer is stored',
     'Q pay | A ?',
