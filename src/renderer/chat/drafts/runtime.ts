@@ -83,6 +83,14 @@ export class DraftRuntime {
     }
   }
 
+  /** What was typed there for engines that aren't connected now. It comes back with them. */
+  leftOf({ runId, profile }: Pick<DraftTarget, 'runId' | 'profile'>): DraftSnapshot[] {
+    return [...this.store.drafts.values()].filter(
+      ({ target }) =>
+        target.runId === runId && target.profile === profile && target.connectionGeneration !== this.generation,
+    );
+  }
+
   closeRun(runId: string): void {
     this.store.closeRun(runId);
     this.bindings.delete(runId);

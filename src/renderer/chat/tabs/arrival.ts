@@ -1,3 +1,4 @@
+import { hasContent } from '../drafts/index.ts';
 import { type ChatRun, isScratchRun } from '../runs/index.ts';
 import type { createSelection } from './selection.ts';
 import type { TabsState } from './state.ts';
@@ -11,8 +12,7 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
 
   /** What was sent counts as well as what is typed. */
   const isUsed = (run: ChatRun) =>
-    state.withDraftOccupancy(run).draftOccupied ||
-    (at.blank && (run.hasRows || run.loading || run.activity.dispatching > 0));
+    hasContent(state.draftOf(run).read()) || (at.blank && (run.hasRows || run.loading || run.activity.dispatching > 0));
 
   return {
     isBlank,

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { hasContent, hasOwnContent } from '../drafts/index.ts';
+import { type DraftSnapshot, hasContent, hasOwnContent } from '../drafts/index.ts';
 import {
   type ChatRun,
   ChatRunActivity,
@@ -23,7 +23,7 @@ export function createLeaving(
   function decideClose(run: ChatRun): TabCloseDecision {
     const { restoreError, restoringRunId } = state.view();
     const failed = restoreError?.kind === 'run' && restoreError.runId === run.runId;
-    const draftOccupied = hasOwnContent(state.draftOf(run).read());
+    const draftOccupied = [state.draftOf(run).read(), ...state.drafts.leftOf(run)].some(hasOwnContent);
     return tabCloseDecision(
       { ...run, draftOccupied },
       {
@@ -160,13 +160,16 @@ export function createLeaving(
 
   /**
    * What was typed or attached and never sent, with the names of its tabs: only this page has it. `text` is what an account
-   * keeps of it.
+   * keeps of it, which is nothing of what was typed for another engine.
    */
   const unsentDrafts = () =>
     state.view().runs.flatMap((run) => {
-      const draft = state.draftOf(run).read();
-      const own = hasOwnContent(draft) && draft && state.outboxOf(run.runId).addedTo(draft);
-      return own && hasContent(own) ? { title: runLabel(run, t), text: draft.withheld ? '' : own.text } : [];
+      const unsentOf = (draft: DraftSnapshot | undefined) => {
+        const own = hasOwnContent(draft) && draft && state.outboxOf(run.runId).addedTo(draft);
+        return own && hasContent(own) ? { title: runLabel(run, t), text: draft.withheld ? '' : own.text } : [];
+      };
+      const [left] = state.drafts.leftOf(run).flatMap(unsentOf);
+      return left ? { ...left, text: '' } : unsentOf(state.draftOf(run).read());
     });
 
   function openSessionTitle(sessionId: string, profile: string): string {

@@ -149,9 +149,9 @@ export function createTabsState(profile: string) {
     return own;
   }
 
-  /** The run with `draftOccupied` as the draft stands now: decisions on blank tabs and closing need it fresh. */
+  /** The run with `draftOccupied` as its drafts stand now, which decisions on blank tabs need fresh. */
   function withDraftOccupancy(run: ChatRun): ChatRun {
-    const draftOccupied = hasContent(draftOf(run).read());
+    const draftOccupied = [draftOf(run).read(), ...drafts.leftOf(run)].some(hasContent);
     return draftOccupied === (run.draftOccupied ?? false) ? run : { ...run, draftOccupied };
   }
 

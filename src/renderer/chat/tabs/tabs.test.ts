@@ -503,6 +503,22 @@ test('what an account had typed stands in its chats again, and is forgotten once
   expect(noteDrafts.mock.lastCall).toEqual([[]]);
 });
 
+test('what was typed for an engine that isn’t connected now keeps its tab, and is named before it would be lost', async () => {
+  const { tabs, open, titles } = createWindow();
+  const [run] = tabs.view().runs;
+  const text = () => run && tabs.draftOf(run).read()?.text;
+  const [here, there] = [{}, {}];
+  tabs.drafts.identifyConnection(here);
+  if (run) tabs.draftOf(run).update({ text: 'half a thought' }, 0);
+  tabs.drafts.changeConnection(there);
+  expect([text(), run && tabs.decideClose(run).single]).toEqual(['', 'confirm']);
+  await open('Taxes');
+  expect(titles()).toEqual(['–', 'Taxes']);
+  expect(tabs.unsentDrafts()).toEqual([{ title: 'New conversation', text: '' }]);
+  tabs.drafts.changeConnection(here);
+  expect([text(), tabs.unsentDrafts()]).toMatchObject(['half a thought', [{ text: 'half a thought' }]]);
+});
+
 test('a text that was only filled in is not lost with its tab, until the user changes it', () => {
   const { tabs } = createWindow();
   const [run] = tabs.view().runs;
