@@ -25,7 +25,8 @@ export function useStrayKeys(shown: boolean, focusInput: () => void): void {
     if (pastes || (types && plain)) focusInput();
   });
   const onPress = useEffectEvent((event: MouseEvent) => {
-    const isButton = event.target instanceof Element && event.target.closest('button') !== null;
+    // A row of a tree or a list is walked from by keys.
+    const isButton = event.target instanceof Element && event.target.closest('button:not([role])') !== null;
     if (shown && isButton && document.activeElement?.matches(IN_CHAT)) event.preventDefault();
   });
   useEffect(
