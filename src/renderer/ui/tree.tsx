@@ -1,5 +1,6 @@
 import { type CSSProperties, Fragment, type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { isWalking } from './focus.ts';
 import { Icon } from './icon.tsx';
 import { placeRows, type TreeNode, type TreeRow, treeStep, visibleRows } from './tree-walk.ts';
 
@@ -52,7 +53,9 @@ export function Tree({ label, nodes, expanded, onToggle, onOpen, current, onCont
     const row = rows[at];
     const step = treeStep(rows, at, event.key, event.currentTarget.matches(':dir(rtl)'));
     const onRow = (event.target as Element).matches('[role="treeitem"]');
-    if (!row || !step || !onRow || event.altKey || event.ctrlKey || event.metaKey) return;
+    // Whoever has pressed a row means no other one by a letter.
+    const isTyped = event.key.length === 1 && !isWalking();
+    if (!row || !step || !onRow || isTyped || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     if (step === 'toggle') return onToggle(row.node, !row.open);
     flushSync(() => setFocused(rows[step.to]?.node.id));

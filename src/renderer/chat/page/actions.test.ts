@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { t } from '../../i18n/index.ts';
 import { ContinuousChatBusyError } from '../failures/index.ts';
-import { type ActiveTurnRef, type ChatTurn, isBubbleMessage } from '../rows/index.ts';
+import { type ActiveTurnRef, asideRow, type ChatTurn, endOfTurnRows, isBubbleMessage } from '../rows/index.ts';
 import { ChatRunActivity } from '../runs/index.ts';
 import {
   createLegacyRoad,
@@ -75,7 +75,19 @@ function openPage(more: Partial<ChatActionDeps> = {}) {
         [role, content, error ?? (interrupted ? 'stopped' : '')].join(' '),
       );
   const clear = () => transcript.update(() => []);
-  return { ...actions, legacy, activity, activeTurn, store, transport, enqueueMessage, giveBack, read, clear };
+  return {
+    ...actions,
+    legacy,
+    activity,
+    activeTurn,
+    store,
+    transport,
+    enqueueMessage,
+    giveBack,
+    read,
+    clear,
+    transcript,
+  };
 }
 
 beforeEach(() => {
@@ -332,4 +344,15 @@ test('a stop takes back what hasn’t left, wherever it waits, and nothing of it
   known.resolve();
   await sent;
   expect([page.read(), page.transport.sendMessage.mock.calls, page.store.get().loading]).toEqual([[], [], false]);
+});
+
+test('what is said to a running turn after a side answer stands below it, and so does what the turn goes on to say', async () => {
+  const { handleSend, showRedirect, activeTurn, transport, transcript, read } = openPage();
+  transport.endOfBegunRows = () => endOfTurnRows(transcript.rows(), activeTurn.current);
+  await handleSend('Count the chairs');
+  for (const content of ['And Bob?', 'He is fine.'])
+    transcript.update((rows) => [...rows, asideRow({ id: content, role: 'user', content }, activeTurn.current)]);
+  showRedirect('The desks too');
+  expect(read().at(-1)).toContain('The desks too');
+  expect(transport.endOfBegunRows()).toBe(transcript.rows().length);
 });

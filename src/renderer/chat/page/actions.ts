@@ -23,6 +23,7 @@ import {
   createTurn,
   endOfTurnRows,
   markActiveTurnInterrupted,
+  withAsidesRead,
 } from '../rows/index.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
 import type { DashboardChatTransport, LegacyRoad, RedirectOutcome, Transcript } from '../transport/index.ts';
@@ -213,6 +214,7 @@ export function createChatActions(deps: ChatActionDeps) {
   }
 
   function showRedirect(words: string): void {
+    transcript.update(withAsidesRead);
     transcript.update((rows) => rows.toSpliced(endOfRunningTurn(), 0, userRow(createTurn('user-redirect'), words, [])));
   }
 

@@ -22,7 +22,7 @@ export { dbItemsToChatMessages } from './from-history.ts';
 export { insertRow, mayHold } from './marks.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
-export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn } from './place.ts';
+export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn, withAsidesRead } from './place.ts';
 export { questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export {

@@ -32,3 +32,10 @@ export function endOfTurnRows(rows: readonly ChatMessage[], turn: ChatTurn | nul
   }
   return end;
 }
+
+/** The user has read what stands beside the turn, and goes on below it: from then on the turn does, too. */
+export const withAsidesRead = (rows: readonly ChatMessage[]): readonly ChatMessage[] =>
+  rows.some(isReadAside) ? rows.map((row) => (isReadAside(row) ? { ...row, aside: {} } : row)) : rows;
+
+const isReadAside = (row: ChatMessage): boolean =>
+  isBubbleMessage(row) && row.aside?.during !== undefined && !row.isSlashLoader;

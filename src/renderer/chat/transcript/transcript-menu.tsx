@@ -10,7 +10,8 @@ import {
 import { useI18n } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
 import { MenuAt, MenuItem, type MenuPlace, menuPlace, toast } from '../../ui/index.ts';
-import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { isBubbleMessage } from '../rows/index.ts';
+import type { ShownTranscript } from './earlier/sessions.ts';
 import { copiedAnswer } from './markdown/copied-answer.ts';
 import { bubbleText } from './message/bubble-text.ts';
 
@@ -27,7 +28,7 @@ interface Opened {
 }
 
 /** The menu at the pointer. Only some rows are drawn at a time, so selecting all could never copy a whole chat. */
-export function useTranscriptMenu(rows: () => readonly ChatMessage[]) {
+export function useTranscriptMenu({ rows, showAllEarlier }: ShownTranscript, profile: string) {
   const { t } = useI18n();
   const [opened, setOpened] = useState<Opened>();
 
@@ -50,6 +51,11 @@ export function useTranscriptMenu(rows: () => readonly ChatMessage[]) {
 
   async function copyChat() {
     const began = performance.now();
+    try {
+      await showAllEarlier(profile);
+    } catch {
+      return toast(t('reading.earlierFailed'), { tone: 'bad' }); // Nobody would notice what is missing.
+    }
     const texts: Copied[] = [];
     let restedAt = began;
     for (const row of rows().filter(isBubbleMessage)) {

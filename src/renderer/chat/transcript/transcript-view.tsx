@@ -31,7 +31,7 @@ export function TranscriptView({ ref, empty, profile, ...props }: TranscriptView
   const isEmpty = useSyncExternalStore(transcript.subscribe, () => transcript.rows().length === 0);
   const scroll = useChatScroll(restorePosition?.atBottom ?? true);
   const list = useRef<ListHandle>(null);
-  const { menu, onContextMenu } = useTranscriptMenu(transcript.rows);
+  const { menu, onContextMenu } = useTranscriptMenu(transcript, profile);
   useImperativeHandle(ref, () => ({ followLatest: scroll.followLatest, jumpTo: (id) => list.current?.jumpTo(id) }), [
     scroll,
   ]);

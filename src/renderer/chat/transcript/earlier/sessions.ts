@@ -49,13 +49,18 @@ export function createShownTranscript(transcript: Transcript, sessionId: string 
     change({ rows: [...withoutCarriedOver(found.rows, rows()), ...store.get().rows], summary });
   }
 
+  /** It begins with the summary of what came before. */
+  const isSummedUp = () => sessionId !== null && rows()[0]?.kind === 'context_compaction';
+
   return {
     rows,
     subscribe: (listener: () => void) => all(transcript.subscribe(listener), store.subscribe(listener)),
-    /** It begins with the summary of what came before. */
-    isSummedUp: () => sessionId !== null && rows()[0]?.kind === 'context_compaction',
+    isSummedUp,
     earlier: store,
     showEarlier,
+    async showAllEarlier(profile: string): Promise<void> {
+      while (isSummedUp() && !store.get().ended) await showEarlier(profile);
+    },
   };
 }
 
