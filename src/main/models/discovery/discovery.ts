@@ -8,6 +8,7 @@ import {
   OAUTH_LOGIN_PROVIDERS,
 } from '../../../shared/models/providers.ts';
 import { getModelContextLengthOverride, readConfigDocument } from '../../engine-files/index.ts';
+import { enginePlace } from '../../engine-state/index.ts';
 import { namedCustomBaseUrl } from '../base-url.ts';
 import { type EndpointListing, listEndpoint } from './endpoint-listing.ts';
 import { discoverOAuthModels } from './signed-in.ts';
@@ -57,7 +58,10 @@ export function createModelDiscovery() {
     if (OAUTH_LOGIN_PROVIDERS.includes(id))
       return { models: await discoverOAuthModels(id, profile), status: 'ok', cached: false };
     const endpoint = endpointOf(id, baseUrl, apiKey, profile);
-    if (!endpoint?.mayBeAsked) return { models: [], status: endpoint ? 'no-key' : 'unsupported', cached: false };
+    // An engine elsewhere has keys that aren't known here, and its own idea of "localhost".
+    const isElsewhere = enginePlace() !== 'local' && (!endpoint?.mayBeAsked || isLocalBaseUrl(endpoint.baseUrl));
+    if (!endpoint || isElsewhere) return { models: [], status: 'unsupported', cached: false };
+    if (!endpoint.mayBeAsked) return { models: [], status: 'no-key', cached: false };
 
     const known = listings.get(endpoint.cacheKey);
     const cached = known !== undefined && Date.now() - known.at < REUSE_MS;
