@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/types.ts';
 import { installRootLockIpcGuard, rootUnavailable } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
-import { boardHandlers } from '../boards/index.ts';
+import { boardHandlers, stopTasksOf } from '../boards/index.ts';
 import { createBoxesHandlers } from '../boxes/index.ts';
 import {
   managedLoginRequired,
@@ -13,7 +13,7 @@ import {
   relayHandlers,
 } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
-import { createDashboardHandlers } from '../dashboard/index.ts';
+import { createDashboardHandlers, endRootWork } from '../dashboard/index.ts';
 import { diagnosticsHandlers } from '../diagnostics/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
 import { createEngineFilesHandlers } from '../engine-files/index.ts';
@@ -66,15 +66,16 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
 
   const networkChanged = (profile: string) => Promise.all([followProxy(), renewal.renewProfileWhenIdle(profile)]);
 
-  /** Before a profile is deleted: its server and its store hold files in the folder. */
+  /** Before a profile is deleted: its server and its store hold files in the folder, and nobody works on. */
   async function letGoOfProfile(profile: string): Promise<boolean> {
-    const [server, privateServer, gatewayEnded] = await Promise.all([
+    const [server, privateServer, commands, gatewayEnded] = await Promise.all([
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
+      stopTasksOf(profile).then(() => endRootWork(profile)),
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
-    return server.clean && privateServer.clean && gatewayEnded;
+    return server.clean && privateServer.clean && commands.clean && gatewayEnded;
   }
 
   const readinessChanged = () => void send('chat-readiness-invalidated');

@@ -69,6 +69,20 @@ const workingOn = (meant: (task: Partial<KanbanTask>) => boolean, profile?: stri
     }),
   );
 
+/** Ends what an agent does on the boards of others, whose engines go on: a task without its agent is blocked. Never rejects. */
+export async function stopTasksOf(agent: string): Promise<void> {
+  const boards = (await listProfileNames()).filter((it) => it !== agent);
+  await Promise.all(
+    boards.map(async (profile) => {
+      const { data } = await onThisMachine['kanban-list-tasks']({ profile });
+      const tasks = listOf(data).map(fieldsOf) as Partial<KanbanTask>[];
+      for (const { id, assignee, status } of tasks) {
+        if (id && assignee === agent && status === 'running') await onThisMachine['kanban-block-task'](id, '', profile);
+      }
+    }),
+  );
+}
+
 export const boardHandlers = {
   everywhere: { 'kanban-list-kavrin-hq-tasks': () => ({ success: false, error: HQ_NEEDS_SSH }) },
   local: {

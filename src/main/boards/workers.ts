@@ -18,7 +18,7 @@ export async function workerEnvironment(
   const only = workers.length === 1 ? first : undefined;
   if (only) await loadCommandSecrets(only);
 
-  const env = markRootWork(engineEnvironment());
+  const env = markRootWork(engineEnvironment(), [profileKey(board)], only ? [only] : []);
   if (first && workers.every((it) => managedRelayEnv(it))) injectManagedRuntimeSnapshot(env, first);
   if (only) addCommandSecrets(env, only);
   return { env, profile: only ?? board };

@@ -179,14 +179,24 @@ test('what is left all the same ends at the next start, under any data root; a l
   expect(engineProcesses()).toEqual([]);
 });
 
-test('what a command has left at work ends with its root, and with no other', async () => {
-  const env = markRootWork({ ...process.env });
-  await once(spawn(enginePaths.OSTREL_PYTHON, ['-c', 'import time; time.sleep(60)'], { env }), 'spawn');
+test('what a command has left at work ends with its task, its agent or its root, and with no other', async () => {
+  for (const works of [[], [['sales', 'a']], [['sales', 'b']], [['sales2', 'a'], ['hr']]]) {
+    const env = markRootWork({ ...process.env }, ...works);
+    await once(spawn(enginePaths.OSTREL_PYTHON, ['-c', 'import time; time.sleep(60)'], { env }), 'spawn');
+  }
   vi.stubEnv('OSTREL_HOME', `${home}-other`);
   await endRootWork();
-  expect(engineProcesses()).toHaveLength(1);
+  expect(engineProcesses()).toHaveLength(4);
   vi.stubEnv('OSTREL_HOME', home);
-  expect([await endRootWork(), engineProcesses()]).toEqual([{ clean: true }, []]);
+  for (const [work, left] of [
+    [['sales', 'a'], 3],
+    [['sales'], 2],
+    [['hr'], 1],
+    [[], 0],
+  ] as [string[], number][]) {
+    expect(await endRootWork(...work)).toEqual({ clean: true });
+    expect(engineProcesses()).toHaveLength(left);
+  }
 });
 
 test('the workers of a server that dies end too', async () => {

@@ -16,8 +16,8 @@ const RUN = `${process.pid}:${randomUUID()}:`;
 
 /**
  * Ends the processes of this engine's interpreter whose application has ended, whose mark begins as an argument does,
- * or that work for the root which one names, with all below them. What else the agent has opened for the user stays, and
- * so does a gateway that it has started.
+ * or whose work one names, with all below them. What else the agent has opened for the user stays, and so does a gateway
+ * that it has started.
  */
 const END_LEFTOVERS = `
 import contextlib, psutil, re, sys
@@ -48,7 +48,8 @@ for process in psutil.process_iter():
     with contextlib.suppress(psutil.Error, ValueError):
         given = process.environ() if process != me and command_line(process)[0] in programs else {}
         mark = given.get("${MARK}")
-        if given.get("${ROOT_MARK}") in ended or mark and (mark.startswith(ended) or not has_owner(process, mark)):
+        works = given.get("${ROOT_MARK}", "").split("\\n")
+        if any(work in ended for work in works) or mark and (mark.startswith(ended) or not has_owner(process, mark)):
             left.update(found for found in [process, *process.children(True)] if not is_gateway(found))
 
 for end in (psutil.Process.terminate, psutil.Process.kill):
@@ -79,13 +80,21 @@ export function markServer(env: NodeJS.ProcessEnv) {
 /** For what is left all the same, as when the guard was killed too. */
 export const endLeftoverServers = async () => void (await endLeftovers([]));
 
-/** Marks a command that gets the root's credentials. It and its workers may outlive the application, but not the root. */
-export const markRootWork = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  Object.assign(env, { [ROOT_MARK]: enginePaths.OSTREL_HOME });
+/** A work is named by its agent, and may be a part of what that one does. */
+const nameOf = (work: string[]) => [enginePaths.OSTREL_HOME, ...work].join('|');
 
-/** An engine that can't even look keeps nobody from leaving the root. */
-export async function endRootWork(): Promise<{ clean: boolean }> {
-  return { clean: (await endLeftovers([enginePaths.OSTREL_HOME]))?.status !== SOME_RESISTED };
+/**
+ * Marks a command that gets the root's credentials. It and its workers may outlive the application, but neither the root
+ * nor the agents whose work it is.
+ */
+export function markRootWork(env: NodeJS.ProcessEnv, ...works: string[][]): NodeJS.ProcessEnv {
+  const names = works.flatMap((work) => work.map((_, last) => nameOf(work.slice(0, last + 1))));
+  return Object.assign(env, { [ROOT_MARK]: [nameOf([]), ...names].join('\n') });
+}
+
+/** Ends what the root has at work, or only this of it. An engine that can't even look holds nobody up. */
+export async function endRootWork(...work: string[]): Promise<{ clean: boolean }> {
+  return { clean: (await endLeftovers([nameOf(work)]))?.status !== SOME_RESISTED };
 }
 
 function endLeftovers(marks: string[]) {

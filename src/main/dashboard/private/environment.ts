@@ -23,8 +23,9 @@ function profileEnvSnapshot(profile?: string): EnvironmentSnapshot {
   return { env, ...given };
 }
 
-/** For a command that works for the profile. Its proxy comes last, as in every environment. */
-export const profileCommandEnv = (profile?: string): NodeJS.ProcessEnv => markRootWork(profileEnvSnapshot(profile).env);
+/** For a command that works for the profile, on a `task` if it has one. Its proxy comes last, as in every environment. */
+export const profileCommandEnv = (profile?: string, ...task: string[]): NodeJS.ProcessEnv =>
+  markRootWork(profileEnvSnapshot(profile).env, [profileOrActive(profile), ...task]);
 
 /** The same for the private server, which the engine is to know for the desktop's. */
 export function privateServerEnvSnapshot(profile?: string): EnvironmentSnapshot {

@@ -11,7 +11,7 @@ export const profilesEn = {
     'profile-exists': 'There is a profile of this name already. Choose another.',
     'profile-not-found': 'That profile no longer exists.',
     'profile-still-running':
-      'The profile’s server or gateway did not stop, so nothing was deleted. Try again in a moment.',
+      'Something that the profile is at did not stop, so nothing was deleted. Try again in a moment.',
   },
   picture: 'Picture',
   choosePicture: 'Choose picture',

@@ -10,7 +10,7 @@ export const profilesZh = {
     'profile-name-reserved': '这是 Windows 的保留名称，请换一个。',
     'profile-exists': '已有同名档案，换一个名称。',
     'profile-not-found': '这个档案已不存在。',
-    'profile-still-running': '档案的服务或网关没有停下，所以什么都没删除。请稍后重试。',
+    'profile-still-running': '档案正在进行的工作没有停下，所以什么都没删除。请稍后重试。',
   },
   picture: '头像',
   choosePicture: '选择图片',
