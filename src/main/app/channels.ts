@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/types.ts';
 import { installRootLockIpcGuard, rootUnavailable } from '../accounts/index.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { billingHandlers } from '../billing/index.ts';
-import { boardHandlers, stopTasksOf } from '../boards/index.ts';
+import { boardHandlers } from '../boards/index.ts';
 import { createBoxesHandlers } from '../boxes/index.ts';
 import {
   managedLoginRequired,
@@ -13,7 +13,7 @@ import {
   relayHandlers,
 } from '../cloud/index.ts';
 import { createConfigHealthHandlers } from '../config-health/index.ts';
-import { createDashboardHandlers, endRootWork } from '../dashboard/index.ts';
+import { createDashboardHandlers } from '../dashboard/index.ts';
 import { diagnosticsHandlers } from '../diagnostics/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
 import { createEngineFilesHandlers } from '../engine-files/index.ts';
@@ -40,9 +40,10 @@ import { createProfileHandlers } from '../profiles/index.ts';
 import { createProjectFileHandlers } from '../project-files/index.ts';
 import { createRegistryHandlers } from '../registry/index.ts';
 import { onRootEpochInvalidated } from '../roots/index.ts';
-import { createScheduleHandlers } from '../schedules/index.ts';
+import { createScheduleHandlers, endRuns } from '../schedules/index.ts';
 import { createSignInHandlers } from '../sign-in/index.ts';
 import { createSkillHandlers } from '../skills/index.ts';
+import { endWorkOf } from './agent-work.ts';
 import { getAppLocale, localeHandlers } from './locale.ts';
 import { createOwnHandlers } from './own-handlers.ts';
 import { pageItemHandlers } from './page-items.ts';
@@ -71,7 +72,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     const [server, privateServer, commands, gatewayEnded] = await Promise.all([
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
-      stopTasksOf(profile).then(() => endRootWork(profile)),
+      endWorkOf(profile),
       queueGatewayStop(profile),
     ]);
     closeDbConnection();
@@ -162,7 +163,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     createLibraryHandlers({ send, boxStatus: boxes.status, captureContext: captureDeletionContext }),
     remote.handlers,
     createHistoryHandlers({ getAppLocale, captureDeletionContext }),
-    createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity }),
+    createGatewayHandlers({ dashboardRuntimeIdentity: dashboards.dashboardRuntimeIdentity, endRuns }),
     { everywhere: createPromptHandlers(dialogs.password, getAppLocale, getMainWindow) },
     createDashboardHandlers({ dashboards, rootUnavailable, getMainWindow, connectionSaved }),
     installation.handlers,

@@ -50,7 +50,9 @@ test('with it the server holds the credential in place of the user’s keys', as
   expect(environment.join()).not.toContain('users-own');
 
   const route = { provider: 'glm', model: 'glm-5', baseUrl: '', routeKind: 'managed', credentialSlot: 'zai' } as const;
-  const isServed = createGatewayHandlers(dashboards).everywhere['get-runtime-route-ownership-evidence'];
+  const isServed = createGatewayHandlers({ ...dashboards, endRuns: async () => true }).everywhere[
+    'get-runtime-route-ownership-evidence'
+  ];
   expect(isServed(undefined, route)).toMatchObject({ match: true });
   await dashboards.stopAllDashboards();
 });

@@ -9,12 +9,14 @@ import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 export interface GatewayHandlersDeps {
   /** What the profile's running dashboard server was given. */
   dashboardRuntimeIdentity(profile: string): RuntimeCredentialIdentity | undefined;
+  /** Ends the scheduled tasks that don't run in the gateway itself; false when one goes on. */
+  endRuns(profile: string): Promise<boolean>;
 }
 
 const ON_THE_REMOTE_HOST =
   'Remote mode points at an already-running Quorvel server. Start or restart the gateway on that remote host.';
 
-export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }: GatewayHandlersDeps) =>
+export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, endRuns }: GatewayHandlersDeps) =>
   ({
     everywhere: {
       'get-runtime-route-ownership-evidence': (profile, route) =>
@@ -25,9 +27,11 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity }:
     local: {
       'start-gateway': (profile) => gateways.startGatewayDetailed(profile),
       'restart-gateway': (profile) => gateways.restartGateway(profile),
-      'stop-gateway'(profile) {
-        forgetPausedGateways([profileOrActive(profile)]);
-        return gateways.queueGatewayStop(profile);
+      async 'stop-gateway'(profile) {
+        const name = profileOrActive(profile);
+        forgetPausedGateways([name]);
+        const ended = await Promise.all([gateways.queueGatewayStop(profile), endRuns(name)]);
+        return ended.every(Boolean);
       },
       'gateway-status': (profile) => gateways.isGatewayRunning(profile),
       'is-gateway-stopped': (profile) => gateways.isGatewayStopped(profile),

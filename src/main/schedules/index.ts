@@ -1,3 +1,4 @@
 /** Scheduled jobs. The engine owns and runs them; these are the roads to it. */
 export { releaseBoxJobs } from './box-jobs.ts';
 export { createScheduleHandlers } from './handlers.ts';
+export { endRuns } from './local-runs.ts';

@@ -9,6 +9,7 @@ import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { pidIsAlive } from '../processes/index.ts';
 import { profileHome } from '../profile-paths/index.ts';
 import { commandRoad } from './command-road.ts';
+import { endRuns, followRun, isFollowed, runWork } from './local-runs.ts';
 import { jobsIn } from './records.ts';
 import type { CronRoad } from './road.ts';
 
@@ -16,10 +17,11 @@ export function localRoad(profile = 'default'): CronRoad {
   const road = commandRoad({
     name: 'Local',
     async run(words, timeoutMs) {
+      const [, verb, , jobId = ''] = words;
       await loadCommandSecrets(profile);
       return runEngineCommand([...profileArgs(profile), ...words], {
         timeoutMs,
-        env: profileCommandEnv(profile),
+        env: profileCommandEnv(profile, ...(verb === 'run' ? runWork(jobId) : [])),
         profile,
       });
     },
@@ -29,8 +31,17 @@ export function localRoad(profile = 'default'): CronRoad {
     ...road,
     create: (job) =>
       isBackendUpdateInFlight() ? Promise.reject(new Error(BACKEND_UPDATE_IN_PROGRESS)) : road.create(job),
+    async change(action, jobId) {
+      const runs =
+        action !== 'resume' &&
+        (isFollowed(profile, jobId) || (await road.list(true)).some((job) => job.id === jobId && isAtWork(job)));
+      await Promise.all([road.change(action, jobId), runs && endRuns(profile, jobId)]);
+    },
+    run: (jobId) => followRun(profile, jobId, road.run(jobId)),
   };
 }
+
+const isAtWork = ({ latest_execution }: CronJob) => latest_execution?.status === 'running';
 
 /** A run whose process was killed, or that the computer's end cut off, is called "running" until the next one. */
 function isCutOff({ latest_execution }: CronJob): boolean {

@@ -2,8 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { classifyCronRunOutput, parseCronListOutput } from './command-output.ts';
 import { commandRoad } from './command-road.ts';
 import { httpRoad } from './http-road.ts';
+import { endRuns, followRun } from './local-runs.ts';
 import { jobsIn } from './records.ts';
 import { routeArgs } from './route.ts';
+
+const endRootWork = vi.hoisted(() => vi.fn(async () => ({ clean: true })));
+vi.mock('../dashboard/index.ts', () => ({ endRootWork }));
 
 const route = { provider: 'custom', model: 'm', baseUrl: ' http://h/v1// ' };
 
@@ -44,4 +48,18 @@ test('an engine that would drop the route is sent no job', async () => {
   const ask = vi.fn(async () => ({ features: {} }));
   await expect(httpRoad(ask).create({ schedule: '* * * * *', route })).rejects.toThrow('contract v1');
   expect(ask).toHaveBeenCalledTimes(1);
+});
+
+test('a run that the user ends is no failure; those of other jobs and agents go on', async () => {
+  const killed = { success: false, error: 'Command failed' };
+  const ends = Promise.withResolvers<typeof killed>();
+  const runs = [
+    followRun('work', 'a', ends.promise),
+    followRun('work', 'b', ends.promise),
+    followRun('hr', 'a', ends.promise),
+  ];
+  expect(await endRuns('work', 'a')).toBe(true);
+  expect(endRootWork).toHaveBeenCalledWith('work', 'schedules', 'a');
+  ends.resolve(killed);
+  expect(await Promise.all(runs)).toEqual([{ success: false, outcome: 'stopped' }, killed, killed]);
 });

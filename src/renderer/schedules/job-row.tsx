@@ -15,7 +15,14 @@ import { JobRecipient } from './recipient-field.tsx';
 import { describeSchedule, isOtherClock } from './schedule-text.ts';
 import type { JobsView } from './use-jobs.ts';
 
-const RUN_TONES = { succeeded: 'ok', failed: 'bad', skipped: 'warn', queued: 'info', unconfirmed: 'warn' } as const;
+const RUN_TONES = {
+  succeeded: 'ok',
+  failed: 'bad',
+  skipped: 'warn',
+  queued: 'info',
+  stopped: 'info',
+  unconfirmed: 'warn',
+} as const;
 
 interface JobRowProps {
   job: CronJob;
@@ -49,6 +56,11 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
     return result;
   }
 
+  const paused = job.state === 'paused';
+  const runs = running || job.latest_execution?.status === 'running'; // the gateway or a command may have begun it
+  /** What was begun here ends with the job; the gateway's own runs don't. */
+  const mayOutlive = runs && !running && view.mode === 'local';
+
   async function runNow() {
     const result = await act(api.triggerCronJob, setRunning);
     const outcome = result.success ? 'succeeded' : result.outcome;
@@ -64,6 +76,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
           </strong>
         </p>
         <p>{t('schedules.deleteConfirmText')}</p>
+        {mayOutlive && <p>{t('schedules.gatewayFinishes')}</p>}
       </div>
     );
     const asked = { title: t('schedules.deleteTaskTitle'), text };
@@ -82,8 +95,6 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
     }
   }
 
-  const paused = job.state === 'paused';
-  const runs = running || job.latest_execution?.status === 'running'; // the gateway or a command may have begun it
   const isRemote = view.mode === 'remote';
   const result = textOf(job.latest_execution?.session_id);
   const summary = (
@@ -167,6 +178,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
         </Button>
       </div>
       {isRemote && <p className="note soft">{t('schedules.remoteRunUnavailable')}</p>}
+      {paused && mayOutlive && <p className="note soft">{t('schedules.gatewayFinishes')}</p>}
       {question}
       {newRoute && (
         <ModelDialog

@@ -36,7 +36,7 @@ export interface CronResult {
   success: boolean;
   error?: string;
   /** Of an immediate run that didn't succeed. */
-  outcome?: 'failed' | 'queued' | 'skipped' | 'unconfirmed';
+  outcome?: 'failed' | 'queued' | 'skipped' | 'stopped' | 'unconfirmed';
 }
 
 export const BACKEND_UPDATE_IN_PROGRESS = 'backend-update-in-progress';

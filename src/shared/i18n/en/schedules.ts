@@ -106,6 +106,7 @@ export const schedulesEn = {
   gatewayStopped: 'The gateway is stopped, so no task will run.',
   startGateway: 'Start gateway',
   running: 'Running',
+  gatewayFinishes: 'A run that the gateway has begun goes on to its end, unless you stop the gateway.',
   lastRunFailed: 'Last run failed: {{reason}}',
   lastRunSkipped: 'Last run was skipped',
   deliveryFailed: 'The result was not delivered: {{reason}}',
@@ -114,6 +115,7 @@ export const schedulesEn = {
     failed: 'Scheduled task execution failed (Ran now: failed).',
     queued: 'Scheduled task was queued for the next scheduler tick; it did not run immediately.',
     skipped: 'Scheduled task was skipped and did not run.',
+    stopped: 'The run was stopped.',
     unconfirmed: 'Scheduled task did not return a confirmed success result.',
   },
 };

@@ -100,6 +100,7 @@ export const schedulesZh = {
   gatewayStopped: '网关已停止，计划任务不会执行。',
   startGateway: '启动网关',
   running: '执行中',
+  gatewayFinishes: '网关已开始的执行会继续到完成，除非停止网关。',
   lastRunFailed: '上次执行失败：{{reason}}',
   lastRunSkipped: '上次执行已跳过',
   deliveryFailed: '结果未送达：{{reason}}',
@@ -108,6 +109,7 @@ export const schedulesZh = {
     failed: '任务执行失败。',
     queued: '任务已排队，将在下一轮调度时执行。',
     skipped: '任务被跳过，没有执行。',
+    stopped: '已停止执行。',
     unconfirmed: '引擎没有确认任务执行成功。',
   },
 };
