@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { withoutMarkdown } from '../../shared/markdown.ts';
+import { taskFailure } from '../chat/index.ts';
 import { directionOf, useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { classes, IconButton, Menu, MenuItem, Spinner } from '../ui/index.ts';
@@ -48,7 +49,7 @@ export function TaskCard({ task, actions, busy, open, dragged, onOpen, onDrag }:
       <button type="button" className="hit" data-task={task.id} onClick={onOpen} onKeyDown={onKeyDown}>
         <bdi>{task.title}</bdi>
       </button>
-      {task.status === 'blocked' && task.reason && <span className="note bad excerpt">{task.reason}</span>}
+      {task.status === 'blocked' && task.reason && <span className="note bad excerpt">{taskFailure(task.reason)}</span>}
       {task.result && <span className="note soft excerpt">{withoutMarkdown(task.result)}</span>}
       {(line.length > 0 || busy) && (
         <span className="note soft ends">

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
-import { AgentMarkdown } from '../chat/index.ts';
+import { AgentMarkdown, taskFailure } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
@@ -84,7 +84,9 @@ export function TaskDetail(props: TaskDetailProps) {
     </Fragment>
   ));
   const events = detail?.events.map(({ kind, reason, created_at }) =>
-    [when(created_at), t(`kanban.status.${kind}`, { defaultValue: kind }), reason].filter(Boolean).join(' · '),
+    [when(created_at), t(`kanban.status.${kind}`, { defaultValue: kind }), reason && taskFailure(reason)]
+      .filter(Boolean)
+      .join(' · '),
   );
 
   return (

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { CronJob, CronResult } from '../../shared/engine/schedules.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { textOf } from '../../shared/record.ts';
+import { taskFailure } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { providerLabelKey } from '../providers/index.ts';
@@ -200,7 +201,7 @@ function LastRunNote({ job, view }: Pick<JobRowProps, 'job' | 'view'>) {
   if (job.last_error || /^(error|failed)/.test(job.last_status ?? '')) {
     return (
       <span className="note bad">
-        {t('schedules.lastRunFailed', { reason: job.last_error ?? job.last_status ?? '' })}
+        {t('schedules.lastRunFailed', { reason: taskFailure(job.last_error ?? job.last_status ?? '', job.provider) })}
       </span>
     );
   }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { t } from '../../i18n/index.ts';
 import { balanceState, createBalanceWatch } from './balance.ts';
 import { assertModelHealthAvailable } from './model-outage.ts';
-import { adviceFor, failureInWords, formatErrorMessage } from './turn-errors.ts';
+import { adviceFor, failureInWords, formatErrorMessage, taskFailure } from './turn-errors.ts';
 
 function mainAnswers(api: object) {
   vi.stubGlobal('ostrelAPI', api);
@@ -43,6 +43,16 @@ test.each([
     key ? t(key, undefined, { reason: error }) : error,
   );
 });
+
+test.each([
+  ['HTTP 402: {"error":{"message":"insufficient_balance"}}', '余额已用尽。请充值后重新运行任务。'],
+  ['APIConnectionError: [Errno -2]', '连不上这个模型。请检查网络后重新运行任务。（APIConnectionError: [Errno -2]）'],
+  [
+    'HTTP 401: {"error":{"message":"Wrong key"}}',
+    '提供商拒绝了这个模型的 Key。请检查 Key，或换一个模型。（HTTP 401: Wrong key）',
+  ],
+  ['Waits for Li Ming', 'Waits for Li Ming'],
+])('a task that ended with %s', (error, words) => expect(taskFailure(error)).toBe(words));
 
 test('the relay’s own words stand for its refusal', () => {
   const error = 'HTTP 403: {"error":{"code":"forbidden","message":"Not in your region"}}';

@@ -17,7 +17,23 @@ export interface TurnErrorContext {
   provider?: string;
   /** Nobody heard how the turn ended. */
   outcomeUnknown?: boolean;
+  /** What failed was a scheduled task or one of a board: nobody sent a message. */
+  task?: boolean;
 }
+
+/** For each text that speaks of a message, the one that speaks of a task. */
+const FOR_TASKS: Record<string, string> = {
+  'errors.balanceExhausted': 'errors.task.balanceExhausted',
+  'errors.balanceExhaustedThere': 'errors.task.balanceExhaustedThere',
+  'errors.boxUnreachable': 'errors.task.boxUnreachable',
+  'errors.diskFull': 'errors.task.diskFull',
+  'turns.advice.length': 'errors.task.length',
+  'turns.advice.limit': 'errors.task.limit',
+  'turns.advice.unreachable': 'errors.task.unreachable',
+  'turns.advice.server': 'errors.task.server',
+};
+
+const say = (key: string, { task }: Pick<TurnErrorContext, 'task'>) => t((task && FOR_TASKS[key]) || key);
 
 const BYOK_CONFLICT_CODE = 'managed_credential_origin_mismatch';
 
@@ -33,8 +49,9 @@ export function formatErrorMessage(error: string, context: TurnErrorContext): st
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
-  if (FULL_DISK.test(text)) return t('errors.diskFull');
-  if (NO_CONNECTION.test(text) && isBoxProviderName(context.provider ?? '')) return t('errors.boxUnreachable');
+  if (FULL_DISK.test(text)) return say('errors.diskFull', context);
+  if (NO_CONNECTION.test(text) && isBoxProviderName(context.provider ?? ''))
+    return say('errors.boxUnreachable', context);
   return orgStartRefusalText(text) ?? describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
 }
 
@@ -64,8 +81,9 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   }
   const mayBeRelay = context.managedRelay || isOnRelay(context);
   if (mayBeRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
-  if (hasCode(text, 'insufficient_balance') || isTopUpDue(text, context)) return t('errors.balanceExhausted');
-  if (isBalanceExhausted(text)) return t('errors.balanceExhaustedThere');
+  if (hasCode(text, 'insufficient_balance') || isTopUpDue(text, context))
+    return say('errors.balanceExhausted', context);
+  if (isBalanceExhausted(text)) return say('errors.balanceExhaustedThere', context);
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');
   if (/\bAPI error 40[13]\b/.test(text)) return t('remote.chatKeyRefused');
   if (isOnRelay(context) && isKeyRefused(text)) return t('errors.relayRefused');
@@ -88,6 +106,18 @@ export function failureInWords(error: string): string {
   const [, status = ''] = /^(HTTP \d{3}: )\{/.exec(error) ?? [];
   const message = status && messageIn(error);
   return message ? status + message : error;
+}
+
+/**
+ * Why a task that nobody watched has failed, and what helps. Who was to pay for it isn't known, so there is no advice for
+ * the relay's customers.
+ */
+export function taskFailure(error: string, provider?: string | null): string {
+  const context = { managedRelay: false, task: true, ...(provider && { provider }) };
+  const text = formatErrorMessage(error, context);
+  const advice = adviceFor(text);
+  const reason = failureInWords(text);
+  return advice ? t('errors.task.advised', undefined, { advice: say(advice, context), reason }) : reason;
 }
 
 /** The relay no longer takes the token that it was given: a matter between it and Quorvel, without a key of the user's. */

@@ -64,6 +64,19 @@ export const errorsEn = {
   balanceExhausted: 'Your balance is used up, so this message got no answer. Top up to go on.',
   balanceExhaustedThere:
     'Your balance with the model’s provider is used up, so this message got no answer. Top up there, or choose another model.',
+  task: {
+    advised: '{{advice}} ({{reason}})',
+    balanceExhausted: 'Your balance is used up. Top up, then run the task again.',
+    balanceExhaustedThere:
+      'Your balance with the model’s provider is used up. Top up there or choose another model, then run the task again.',
+    boxUnreachable:
+      'Your organization’s appliance can’t be reached. Check the network, or press “Find” in the appliance’s settings, then run the task again.',
+    diskFull: 'The disk is full, so nothing more can be stored. Free some space, then run the task again.',
+    length: 'The task became longer than the model can read. Ask for less at a time, or choose another model.',
+    limit: 'The provider takes no more requests for now. Wait a moment, then run the task again.',
+    unreachable: 'The model can’t be reached. Check the network, then run the task again.',
+    server: 'The provider has trouble of its own. Run the task again later, or choose another model.',
+  },
   dailyLimit: 'Today’s free credit is used up. It is back at 00:00 (Beijing time).',
   gatewayRefused:
     'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Check API_SERVER_KEY under Settings → Connection.',
