@@ -37,10 +37,12 @@ export function BoardChooser({ board, view }: { board: BoardState; view: BoardVi
   return (
     <>
       <Select aria-label={t('kanban.title')} value={chosen} onChange={board.chooseBoard}>
-        {/* Until the boards are read */}
+        {/* Until the boards are read. What was chosen last may be another agent's, or archived. */}
         {offered.every(({ slug }) => slug !== chosen) && (
           <option value={chosen}>
-            {chosen === HQ_BOARD_SLUG ? t('kanban.hqBoard') : nameOf(chosen) || t('common.loadingShort')}
+            {chosen === HQ_BOARD_SLUG
+              ? t('kanban.hqBoard')
+              : (view.boards.length > 0 && nameOf(chosen)) || t('common.loadingShort')}
           </option>
         )}
         {offered.map(({ slug, name }) => (

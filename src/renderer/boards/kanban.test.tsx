@@ -64,3 +64,13 @@ test('a comment is shown formatted, as the description is', async () => {
   await userEvent.click(await screen.findByText('Lilies'));
   expect((await screen.findByText('done')).tagName).toBe('STRONG');
 });
+
+test('no board is named before the agent’s own are read', async () => {
+  localStorage.setItem('quorvel:kanban:active-board', 'garden');
+  const boards = Promise.withResolvers<object>();
+  await show({ kanbanListBoards: () => boards.promise, kanbanListTasks: () => answer([]) });
+  const chooser = screen.getByRole('combobox', { name: 'Board' });
+  expect(chooser.textContent).toBe('Loading');
+  boards.resolve(answer([{ slug: 'a' }]));
+  await expect.poll(() => chooser.textContent).toBe('a');
+});

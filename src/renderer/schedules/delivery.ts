@@ -34,7 +34,7 @@ export function messengerOff(ids: readonly string[], { targets, targetsLoadFaile
 
 /**
  * Why the last result didn't arrive. Where nobody was chosen to get it, the engine names a setting that no page has;
- * once somebody is, there is nothing left to say.
+ * once somebody is, there is nothing left to say. Until the messengers are known, neither is certain.
  */
 export function deliveryFailure(
   reason: string,
@@ -42,6 +42,7 @@ export function deliveryFailure(
   view: Targets,
   t: (key: string, values: { name: string }) => string,
 ): string | undefined {
+  if (view.mode === 'local' && !view.targets) return undefined;
   const messenger = messengersOf(ids, view).find((it) => reason.includes(it.home_env_var));
   if (!messenger) return reason;
   return messenger.home_target_set ? undefined : t('schedules.recipientMissing', { name: messenger.name });

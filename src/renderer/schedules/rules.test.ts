@@ -36,4 +36,5 @@ test.each([
   const targets = [{ id: 'telegram', name: 'Telegram', home_target_set, home_env_var: 'TELEGRAM_HOME_CHANNEL' }];
   const say = (key: string, values: { name: string }) => t(key, 'en', values);
   expect(deliveryFailure(reason, ['telegram'], { targets, mode: 'local' }, say)).toBe(words);
+  expect(deliveryFailure(reason, ['telegram'], { mode: 'local' }, say)).toBeUndefined();
 });
