@@ -31,6 +31,7 @@ test.each([
   ['HTTP 402: daily_usage_limit', { managedRelay: true }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', { requestRoute: 'managed' }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', {}, undefined],
+  ['HTTP 429: You exceeded your current quota, please check your plan', {}, 'errors.balanceExhaustedThere'],
   ['Incorrect API key provided', { requestRoute: 'managed' }, 'errors.relayRefused'],
   ['Incorrect API key provided', {}, undefined],
   ['HTTP 401: invalid_token', paidByOrg(), 'errors.relayTokenEnded'],

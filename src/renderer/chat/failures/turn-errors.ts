@@ -179,7 +179,11 @@ const isOnRelay = ({ requestRoute, managedRelay }: TurnErrorContext): boolean =>
 const statusOf = (error: string): number => Number(/^(?:HTTP|error code:) ?(\d{3})\b/i.exec(error)?.[1]);
 
 const isBalanceExhausted = (text: string): boolean =>
-  hasCode(text, 'insufficient_balance') || (hasCode(text, '402') && /insufficient balance|余额不足/i.test(text));
+  hasCode(text, 'insufficient_balance') ||
+  (hasCode(text, '402') && /insufficient balance|余额不足/i.test(text)) ||
+  // Waiting doesn't help, though the status says so.
+  hasCode(text, 'insufficient_quota') ||
+  /exceeded your current quota/i.test(text);
 
 const isKeyRefused = (text: string): boolean =>
   hasCode(text, 'invalid_api_key') || /incorrect api key provided/i.test(text);
