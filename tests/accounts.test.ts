@@ -19,6 +19,7 @@ describe.skipIf(!canGoOnline)('accounts', () => {
   afterAll(() => user.remove());
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
   const rootKind = async () => (await page.evaluate(() => ostrelAPI.dataRootStatus())).kind;
   const chats = async () => JSON.stringify(await page.evaluate(() => ostrelAPI.listSessions(50, 0)));
   const running = () => engineProcessesIn(user.home).map(({ pid }) => pid);
@@ -79,14 +80,16 @@ describe.skipIf(!canGoOnline)('accounts', () => {
   test('the first phone finds its chats again, though the owner file was damaged meanwhile', async () => {
     writeFileSync(join(user.home, OWNER_FILE), '{"v":1,"ki');
     await button('跳过').click();
+    await field().fill('Typed before the sign-in');
     await openAccount(page);
     await through(() => signIn(page, ANN));
     await page.getByRole('navigation').getByText(SECRET).waitFor();
+    await expect.poll(() => field().inputValue()).toBe('Typed before the sign-in');
+    await field().fill('');
     expect(readdirSync(user.home).filter((name) => name.startsWith(`${OWNER_FILE}.damaged-`))).toHaveLength(1);
   });
 
   test('a login that ends lets the answer finish; what was typed comes back with its account alone', async () => {
-    const field = () => page.getByRole('textbox', { name: '消息' }).filter({ visible: true });
     await field().fill('Count !slow:8');
     await page.keyboard.press('Enter');
     await page.locator('.prose:visible').getByText('1 2').waitFor();

@@ -18,8 +18,8 @@ import { createMessaging } from '../messaging/index.ts';
 import { followProxy } from '../network/index.ts';
 import { createOutbox } from '../outbox/index.ts';
 import { createRemoteEngines } from '../remote/index.ts';
-import { createRootExit } from '../root-switch/index.ts';
-import { captureRootLease, getArtifactCapabilities, rootTag } from '../roots/index.ts';
+import { createRootExit, type RootExit } from '../root-switch/index.ts';
+import { captureRootLease, getArtifactCapabilities, rootOfGuestsAccount, rootTag } from '../roots/index.ts';
 import { releaseBoxJobs } from '../schedules/index.ts';
 import { isSigningOut } from '../sign-in/index.ts';
 import { createUpdater } from '../updater/index.ts';
@@ -48,7 +48,15 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     relayTokenArrived: (): void => void renewal.handTokenToGateways(),
   });
   const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
-  const rootExit = createRootExit(app, dashboards);
+  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootOfGuestsAccount);
+  const exit = createRootExit(app, dashboards);
+  const rootExit: RootExit = {
+    ...exit,
+    relaunch() {
+      drafts.close(); // Already now: this process may be killed before its end.
+      exit.relaunch();
+    },
+  };
   /** Raised at each save of the connection: what was read before may be of another engine. */
   let connectionRevision = 0;
 
@@ -111,7 +119,6 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     captureLease,
   });
   const outbox = createOutbox();
-  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut());
   const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,

@@ -1,5 +1,5 @@
-import { existsSync, statSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
 import type { OpenTab } from '../../shared/chat/open-tab.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createDrafts } from './index.ts';
@@ -8,12 +8,17 @@ const home = useTestHome();
 const FILE = 'desktop-drafts.json';
 const draft = (text: string): OpenTab => ({ profile: 'default', sessionId: null, draft: text });
 
-/** A Quorvel of this data root, until it ends. */
-function launch() {
+/** A Quorvel of this data root, until it ends; a guest's, if `account` is the root that a sign-in leads to. */
+function launch(account?: string) {
   let leaves = true;
-  const drafts = createDrafts(() => leaves);
+  const drafts = createDrafts(
+    () => leaves,
+    () => account,
+  );
   const kept = drafts.handlers['kept-drafts'] as () => OpenTab[];
   return {
+    drafts,
+    kept,
     type: (...texts: string[]) => drafts.note(undefined, texts.map(draft)),
     sees: () => kept().map((tab) => tab.draft),
     leave: () => drafts.close(),
@@ -49,4 +54,43 @@ test('a start in which nobody could see them loses none', () => {
   again.type('More');
   again.leave();
   expect(launch().sees()).toEqual(['Mine', 'More']);
+});
+
+test('what a guest typed into new chats waits in the account that they sign in to, and nowhere else', () => {
+  const account = home.path('account');
+  mkdirSync(account);
+  const open = () => {
+    vi.stubEnv('OSTREL_HOME', account);
+    return launch();
+  };
+  const guest = process.env.OSTREL_HOME;
+  const before = open();
+  before.type('Of the account');
+  before.leave();
+
+  vi.stubEnv('OSTREL_HOME', guest);
+  const { drafts, leave } = launch(account);
+  const managed = { provider: 'zai', model: 'glm-5', baseUrl: '' };
+  const own = { provider: 'custom', model: 'mine', baseUrl: 'http://localhost/v1' };
+  const typed = [
+    { ...draft('Write to Anna'), choices: { folder: '/letters', route: managed } },
+    { ...draft('And to Ben'), profile: 'research', choices: { route: own } },
+    { ...draft('Go on'), sessionId: 'of-the-guest' },
+  ];
+  drafts.note(undefined, typed.slice(1));
+  leave();
+  leave();
+  drafts.note(undefined, typed); // the window is still there
+  expect(launch().sees()).toEqual(['Go on']);
+
+  expect(statSync(home.path('account', FILE)).mode & 0o777).toBe(0o600);
+  expect(open().kept()).toEqual([draft('Of the account'), typed[0], { ...draft('And to Ben'), choices: {} }]);
+});
+
+test('a guest’s text stays where it was typed if the account’s root can’t take it', () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const guest = launch(home.path('gone'));
+  guest.type('Write to Anna');
+  guest.leave();
+  expect(launch().sees()).toEqual(['Write to Anna']);
 });

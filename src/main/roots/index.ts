@@ -1,7 +1,7 @@
 import type { Machine } from './engine-home.ts';
 import { createInstallationOrigin } from './installation-origin.ts';
 import { createRootContext } from './root-context.ts';
-import { openStartupRoot } from './startup.ts';
+import { nextRootAfter, openStartupRoot } from './startup.ts';
 
 const context = createRootContext();
 
@@ -23,6 +23,13 @@ export const {
 /** Chooses the data root of this launch; before anything that reads `OSTREL_HOME`. */
 export const applyStartupDataRoot = (userData: string, machine?: Machine) =>
   openStartupRoot(context, userData, machine);
+
+/** The root of the account that a guest has just signed in to; the next launch opens it. */
+export function rootOfGuestsAccount(): string | undefined {
+  const state = getRootState();
+  const next = state?.decision.kind === 'guest' ? nextRootAfter(state) : undefined;
+  return next?.kind === 'account' ? next.root : undefined;
+}
 
 export const {
   captureInstallationOrigin,

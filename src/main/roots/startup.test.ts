@@ -20,7 +20,7 @@ import { killedAtStep } from './killed-at-step.fixture.ts';
 import { OWNER_FILE, readOwner, writeOrgOwnerIfAbsent, writeOwnerIfAbsent } from './owner-file.ts';
 import { readPointer, writePointer } from './pointer-file.ts';
 import { createRootContext } from './root-context.ts';
-import { openStartupRoot, SESSION_FILE_NAME } from './startup.ts';
+import { nextRootAfter, openStartupRoot, SESSION_FILE_NAME } from './startup.ts';
 
 let home: string;
 let userData: string;
@@ -39,7 +39,8 @@ afterEach(() => rmSync(home, { recursive: true, force: true }));
 function launch(env: NodeJS.ProcessEnv = {}) {
   const context = createRootContext();
   openStartupRoot(context, userData, { platform: 'linux', home, env });
-  return { state: context.getRootState(), env };
+  const state = context.getRootState();
+  return { state, env, next: () => state && nextRootAfter(state) };
 }
 
 function signIn(accountId: string): string {
@@ -62,6 +63,10 @@ test('each launch opens the root of whoever is signed in, with the shared engine
   expect(relaunched.state?.decision).toMatchObject({ kind: 'guest', reason: 'owner-logged-out' });
   expect(relaunched.env.OSTREL_HOME).toBe(guestRootFor(installRoot));
   expect(readOwner(guestRootFor(installRoot))).toMatchObject({ kind: 'guest' });
+  // The pointer still names the account's root, which is nobody's to open until somebody signs in to it.
+  expect(relaunched.next()).toMatchObject({ kind: 'guest' });
+  signIn('7');
+  expect(relaunched.next()).toMatchObject({ kind: 'account', root });
 });
 
 test('a home from outside stays the install root through every relaunch', () => {

@@ -5,7 +5,7 @@ import { presence } from './files.ts';
 import { isAccountsChild } from './identity.ts';
 import { readOwner } from './owner-file.ts';
 import { clearPointer, POINTER_FILE, RootMetadataUnavailable, readPointer } from './pointer-file.ts';
-import type { RootContext } from './root-context.ts';
+import type { RootContext, RootDecision, RootState } from './root-context.ts';
 import { resolveLegacyRoot, resolveStartupRoot, undecidable } from './startup-decision.ts';
 
 /** The encrypted login of a root; its presence counts as signed in. */
@@ -27,18 +27,7 @@ export function openStartupRoot(context: RootContext, userData: string, machine:
     override: readOstrelHomeOverride(userData),
     defaultHome: defaultOstrelHome(machine),
   });
-  const hasSessionFile = (root: string) => presence(join(root, SESSION_FILE_NAME));
-  const decision =
-    pointer === 'unreadable'
-      ? undecidable(installRoot)
-      : resolveStartupRoot({
-          installRoot,
-          pointer,
-          disabled: env.QUORVEL_DATA_ROOTS === 'off',
-          exists: presence,
-          readOwner,
-          hasSessionFile,
-        });
+  const decision = decideRoot(installRoot, pointer, env.QUORVEL_DATA_ROOTS === 'off');
 
   if (decision.ensureGuest) ensureGuestRoot(installRoot);
   if (decision.dropPointer) dropPointer(pointerFile);
@@ -58,6 +47,17 @@ export function openStartupRoot(context: RootContext, userData: string, machine:
     upgradeAdoptionPending: decision.reason === 'unowned' && hasSessionFile(installRoot) === true,
   });
 }
+
+/** The root that the next launch opens if nothing changes until then. */
+export const nextRootAfter = ({ legacyRoot, pointerFile }: RootState): RootDecision =>
+  decideRoot(legacyRoot, readablePointer(pointerFile));
+
+function decideRoot(installRoot: string, pointer: ReturnType<typeof readablePointer>, disabled = false): RootDecision {
+  if (pointer === 'unreadable') return undecidable(installRoot);
+  return resolveStartupRoot({ installRoot, pointer, disabled, exists: presence, readOwner, hasSessionFile });
+}
+
+const hasSessionFile = (root: string) => presence(join(root, SESSION_FILE_NAME));
 
 function readablePointer(file: string) {
   try {
