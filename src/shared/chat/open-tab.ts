@@ -21,5 +21,7 @@ export interface OpenTab {
   active?: true;
   /** What was typed there, and not sent. */
   draft?: string;
+  /** The names of the files that were attached to it. They themselves are kept nowhere. */
+  files?: string[];
   choices?: ChatChoices;
 }

@@ -1,5 +1,7 @@
 import type { OpenTab } from '../../../shared/chat/open-tab.ts';
 import { fieldsOf } from '../../../shared/record.ts';
+import { t } from '../../i18n/index.ts';
+import { toast } from '../../ui/index.ts';
 import { onWindowEvent } from '../../window-events.ts';
 import { type ChatRun, ChatRunActivity, isSameEngine, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
@@ -22,10 +24,16 @@ export function createOpenTabs(
   let typingMs = TYPING_MS;
   let noted: string | undefined;
 
-  /** What was sent and came back there is kept elsewhere, and would stand there twice. A password is kept nowhere. */
-  function draftOf(runId: string): string | undefined {
+  /**
+   * What was sent and came back there is kept elsewhere, and would stand there twice. A password is kept nowhere, and of
+   * files only the names.
+   */
+  function typedIn(runId: string): Pick<OpenTab, 'draft' | 'files'> {
     const draft = state.drafts.bindings.get(runId)?.read();
-    return (draft?.text && !draft.withheld && state.outboxOf(runId).addedTo(draft).text) || undefined;
+    if (!draft) return {};
+    const { text, attachments } = state.outboxOf(runId).addedTo(draft);
+    const files = attachments.length > 0 && { files: attachments.map(({ name }) => name) };
+    return { draft: (!draft.withheld && text) || (files ? '' : undefined), ...files };
   }
 
   function note(): void {
@@ -35,12 +43,12 @@ export function createOpenTabs(
     const engine = deps.historyConnection();
     const open = runs.flatMap((run): OpenTab[] => {
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
-      const draft = draftOf(runId);
-      if (sessionId === null ? !draft : !isSameEngine(run.engine, engine)) return [];
+      const typed = typedIn(runId);
+      if (sessionId === null ? typed.draft === undefined : !isSameEngine(run.engine, engine)) return [];
       const active = runId === activeRunId && { active: true as const };
       const cutOff = run.loading || run.cutOff;
       const choices = sessionId === null ? { choices: { ...run.activity.choices } } : {};
-      return [{ profile, sessionId, title, startedAt, project, cutOff, draft, ...choices, ...active }];
+      return [{ profile, sessionId, title, startedAt, project, cutOff, ...typed, ...choices, ...active }];
     });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine: engine.identity, open }));
@@ -48,7 +56,7 @@ export function createOpenTabs(
       // Full or switched off: after a crash the tabs have to be opened by hand.
     }
     // Their data root may be left: nothing that is cut off there can be taken up again.
-    const drafts = open.filter(({ draft }) => draft).map(({ cutOff: _, ...tab }) => tab);
+    const drafts = open.filter(({ draft }) => draft !== undefined).map(({ cutOff: _, ...tab }) => tab);
     const now = JSON.stringify(drafts);
     if (now !== noted) window.ostrelAPI.noteDrafts(drafts);
     noted = now;
@@ -65,7 +73,11 @@ export function createOpenTabs(
     const engine = deps.historyConnection();
     let shown: ChatRun | undefined;
     const left = before.engine === engine.identity ? before.open.splice(0) : [];
-    for (const { active, draft, choices, ...tab } of [...left, ...typed]) {
+    const lost = [...left, ...typed].flatMap(({ files = [] }) => files);
+    if (lost.length > 0)
+      toast(t('chat.attachAgain', undefined, { names: lost.join(', ') }), { tone: 'warn', durationMs: null });
+    for (const { active, draft, choices, files: _, ...tab } of [...left, ...typed]) {
+      if (tab.sessionId === null && !draft) continue;
       const stored = tab.sessionId !== null && { ...tab, engine, closeUnknown: true };
       const activity = new ChatRunActivity(choices);
       const run = arrival.add({ ...mintRun(tab.profile), ...stored, activity });
@@ -83,7 +95,15 @@ export function createOpenTabs(
     if (shown) await arrival.show(shown.runId);
   }
 
-  return { reopenTabs };
+  return {
+    reopenTabs,
+    /** Whether a message waits whose text an account keeps, but not its files. */
+    hasFilesBesideText: (): boolean =>
+      state.view().runs.some(({ runId }) => {
+        const { draft, files } = typedIn(runId);
+        return Boolean(draft && files);
+      }),
+  };
 }
 
 /** Conversations of another engine have no tab here. */

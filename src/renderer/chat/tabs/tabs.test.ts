@@ -1,7 +1,10 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { act, render } from '@testing-library/react';
+import { createElement } from 'react';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { HistoryItem } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { Toasts } from '../../ui/index.ts';
 import { type ChatRun, sessionMarks } from '../runs/index.ts';
 import { tabLimit, visiblePlaces } from './bar/fit.ts';
 import { createChatTabs } from './tabs.ts';
@@ -517,6 +520,29 @@ test('what was typed for an engine that isn’t connected now keeps its tab, and
   expect(tabs.unsentDrafts()).toEqual([{ title: 'New conversation', text: '' }]);
   tabs.drafts.changeConnection(here);
   expect([text(), tabs.unsentDrafts()]).toMatchObject(['half a thought', [{ text: 'half a thought' }]]);
+});
+
+test('files that nobody kept are named to whoever finds the text again, or finds none', async () => {
+  const noteDrafts = vi.fn();
+  const typed = { profile: 'default', sessionId: null };
+  const keptDrafts = () => [
+    { ...typed, draft: 'See the file', files: ['sales.csv'] },
+    { ...typed, draft: '', files: ['lake.png'] },
+  ];
+  stubApi({ keptDrafts, noteDrafts });
+  const { getByText, unmount } = render(createElement(Toasts, { closeLabel: '' }));
+  onTestFinished(unmount);
+  const { tabs } = createWindow();
+  await act(tabs.reopenTabs);
+  getByText(/: sales\.csv, lake\.png$/);
+  expect(tabs.view().runs.map((run) => tabs.draftOf(run).read()?.text)).toEqual(['', 'See the file']);
+
+  const run = tabs.view().runs.at(-1);
+  const draft = run && tabs.draftOf(run);
+  const again = { id: 'f', kind: 'text-file', name: 'sales.csv', mime: '', size: 1, text: 'a' } as const;
+  draft?.update({ attachments: [again] }, draft.read()?.revision ?? 0);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(noteDrafts.mock.lastCall).toMatchObject([[{ draft: 'See the file', files: ['sales.csv'] }]]);
 });
 
 test('a text that was only filled in is not lost with its tab, until the user changes it', () => {

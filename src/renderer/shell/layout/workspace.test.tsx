@@ -225,8 +225,10 @@ test('what was typed and not sent is asked about before Quorvel ends, unless som
   expect(await answers()).toEqual([false, false, false]);
   hold('Half a thought');
   expect(await answers()).toEqual([true, true, false]);
-  hold('', [file]);
-  expect(await answers()).toEqual([true, true, true]);
+  for (const text of ['', 'Half a thought']) {
+    hold(text, [file]);
+    expect(await answers()).toEqual([true, true, true]);
+  }
   const sent = { id: 'm', runId: run.runId, profile: 'default', sessionId: null, sentAt: 1 };
   tabs.outboxOf(run.runId).adopt([{ ...sent, text: 'It came back', attachments: [file] }]);
   hold('It came back', [file]);

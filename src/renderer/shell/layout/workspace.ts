@@ -279,12 +279,15 @@ export function createWorkspace(mode?: ConnectionMode) {
   }
 
   function draftsLostBy(ending: Ending): Loss | undefined {
-    // The account's data root keeps the words, but no files.
+    // The account's data root keeps the words.
     const [first, ...others] = tabs.unsentDrafts().filter(({ text }) => ending !== 'sign-out' || !text);
     if (!first) return undefined;
     if (others.length === 0) return { text: t('sessions.discardTabDetail', undefined, { title: first.title }) };
     return { text: t('common.quitting.drafts', undefined, { count: others.length + 1 }) };
   }
+
+  const filesLostBy = (ending: Ending): Loss | undefined =>
+    ending === 'sign-out' && tabs.hasFilesBesideText() ? { text: t('common.quitting.files') } : undefined;
 
   const showHistory = (historyShown: boolean) => change({ historyShown });
 
@@ -300,6 +303,7 @@ export function createWorkspace(mode?: ConnectionMode) {
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
       nameInQuitQuestion(draftsLostBy),
+      nameInQuitQuestion(filesLostBy),
       onWindowEvent('auth:changed', renew),
       onWindowEvent('backup-imported', ({ detail: { profiles, active } }) => {
         for (const profile of profiles) void tabs.handleHistoryReplaced(profile);

@@ -80,6 +80,7 @@ export const chatEn = {
   attachImageUncompressible:
     "{{name}}: couldn't compress image to fit (animated GIFs or unsupported format). Try a static screenshot.",
   attachTextTooLarge: '{{name}}: file too large (max 256 KB)',
+  attachAgain: 'The files of unsent messages weren’t kept. Attach them again: {{names}}',
   attachTooMany: 'Too many attachments (max 10 per message)',
   attachReadFailed: '{{name}}: could not be read',
   attachRemoteModeFolder:

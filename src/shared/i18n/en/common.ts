@@ -127,6 +127,7 @@ export const commonEn = {
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
     written: 'What you wrote and haven’t saved will be discarded.',
     drafts: 'The unsent drafts of {{count}} chats will be discarded.',
+    files: 'The files attached to unsent messages will be discarded. Their text is kept.',
   },
   closeAnnouncement: 'Close announcement',
   hiddenAccount:

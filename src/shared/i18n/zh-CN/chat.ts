@@ -230,6 +230,7 @@ export const chatZh = {
   attachImageTooLarge: '{{name}}：图片过大（最大 50 MB）',
   attachImageUncompressible: '{{name}}：无法将图片压缩到限制以内（动图或不支持的格式）。请改用静态截图。',
   attachTextTooLarge: '{{name}}：文件过大（最大 256 KB）',
+  attachAgain: '未发送消息的附件没有保留，请重新添加：{{names}}',
   attachTooMany: '附件过多（每条消息最多 10 个）',
   attachReadFailed: '{{name}}：无法读取',
   tokensUsed: '已用 {{used}} tokens',

@@ -125,6 +125,7 @@ export const commonZh = {
     answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
     written: '已填写但尚未保存的内容会被放弃。',
     drafts: '{{count}} 个聊天里未发送的草稿会被放弃。',
+    files: '未发送消息的附件会被放弃，文字会保留。',
   },
   closeAnnouncement: '关闭公告',
   hiddenAccount: '这台电脑上保存着某个账号的对话。在 Quorvel 在线版中登录该账号即可打开。',
