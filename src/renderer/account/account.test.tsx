@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
+import { nameInQuitQuestion, QuitQuestion } from '../quitting/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider, useSettingsModal } from '../settings/index.ts';
 import { raise } from '../window-events.ts';
 import { AccountPane } from './account-pane.tsx';
@@ -91,6 +92,21 @@ test('a refused code makes room for the next one', async () => {
   await userEvent.click(code);
   await userEvent.paste('123456');
   expect(code.value).toBe('123456');
+});
+
+test('a guest is asked before a sign-in loses something, and keeps the code', async () => {
+  onTestFinished(nameInQuitQuestion(() => ({ text: 'A memory' })));
+  const authVerify = vi.fn(() => ({ ok: true, relaunching: true }));
+  showPane({ authStatus: signedOut, authVerify, dataRootTag: 'guest' });
+  render(<QuitQuestion />);
+  await userEvent.type(await screen.findByLabelText('Phone number'), '13800000001');
+  await userEvent.type(screen.getByLabelText('Verification code'), '123456{Enter}');
+  await press('Agree & continue');
+  await press('Cancel');
+  expect(authVerify).not.toHaveBeenCalled();
+  await press('Sign in');
+  await press('Restart');
+  expect(authVerify).toHaveBeenCalledWith('13800000001', '123456');
 });
 
 test('a payment that ends after one has left its code shows in the balance', async () => {

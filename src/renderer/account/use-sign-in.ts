@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AuthVerifyReply } from '../../shared/account.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
+import { mayQuit } from '../quitting/index.ts';
 import { raise } from '../window-events.ts';
 import type { Refusal } from './error-texts.ts';
 
@@ -43,6 +44,8 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
   }
 
   async function login(): Promise<void> {
+    // Nothing of the guest's is shown in the account. Any other root may stay open.
+    if (window.ostrelAPI.dataRootTag === 'guest' && !(await mayQuit('sign-out'))) return;
     const reply = await window.ostrelAPI.authVerify(phone, code);
     if (reply.relaunching) return setRelaunch(`settings.account.${reply.ok ? 'relaunching' : 'restartRelaunching'}`);
     if (reply.ok || reply.error === 'wrong-code') setCode(''); // the next one is pasted or typed into an empty field

@@ -1,6 +1,9 @@
 import { createStore } from '../store.ts';
 
-/** The window is being closed, or Quorvel is to start anew. After a sign-out the account finds again what was typed. */
+/**
+ * The window is being closed, or Quorvel is to start anew. After a sign-out the account finds again what was typed; so does
+ * whoever signs in or changes to another identity.
+ */
 export type Ending = 'quit' | 'restart' | 'sign-out';
 
 /** Something that would end with Quorvel. */

@@ -39,6 +39,7 @@ export function QuitQuestion() {
       key={String(step === 'unsaved')} // a question of its own: it is read out, and a held key can't pass it
       open
       danger
+      overlayClassName="above-gate"
       title={t(`common.quitting.${ending}.title`)}
       confirmLabel={t(`common.quitting.${ending}.${step === 'unsaved' ? 'unsaved' : 'confirm'}`)}
       cancelLabel={t('common.cancel')}

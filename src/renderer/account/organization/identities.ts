@@ -7,6 +7,7 @@ import type {
   WorkIdentityTarget,
 } from '../../../shared/organizations/records.ts';
 import { createLatest } from '../../latest.ts';
+import { mayQuit } from '../../quitting/index.ts';
 import { createStore } from '../../store.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 
@@ -73,7 +74,7 @@ export function createIdentities() {
   }
 
   async function switchTo(target: WorkIdentityTarget, identityPickTicket?: string): Promise<void> {
-    if (!maySwitch(get())) return;
+    if (!maySwitch(get()) || !(await mayQuit('sign-out')) || !maySwitch(get())) return;
     const isCurrent = readings.join();
     change({ action: 'switch', failedSwitch: undefined });
     const reply = await window.ostrelAPI

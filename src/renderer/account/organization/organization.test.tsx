@@ -1,8 +1,9 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { nameInQuitQuestion, QuitQuestion } from '../../quitting/index.ts';
 import { SettingsModalProvider } from '../../settings/index.ts';
 import { raise } from '../../window-events.ts';
 import { OrgIdentityPane } from './pane.tsx';
@@ -71,6 +72,20 @@ test.each([
   await press('Try again');
   expect(orgSwitch).toHaveBeenLastCalledWith({ target: 'org', orgId: '5' });
   expect((await button('Switch to Acme')).disabled).toBe(true);
+});
+
+test('a switch asks first about what it would lose', async () => {
+  onTestFinished(nameInQuitQuestion((ending) => (ending === 'sign-out' ? { text: 'A memory' } : undefined)));
+  const orgSwitch = vi.fn(() => ({ ok: true, relaunching: true }));
+  showPane({ orgSwitch });
+  render(<QuitQuestion />);
+  await press('Switch to Acme');
+  screen.getByText('A memory');
+  await press('Cancel');
+  expect(orgSwitch).not.toHaveBeenCalled();
+  await press('Switch to Acme');
+  await press('Restart');
+  expect(orgSwitch).toHaveBeenCalledOnce();
 });
 
 test('nobody switches under a running answer, and its end is noticed', async () => {

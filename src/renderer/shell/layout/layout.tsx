@@ -6,7 +6,6 @@ import { ChatNews, ChatPane, ChatTabBar, RestoreBanner } from '../../chat/index.
 import { useUpdateHoldsChats } from '../../engine/index.ts';
 import { fetchPagesAhead } from '../../fetched.tsx';
 import { useModelCatalogRefresh } from '../../providers/index.ts';
-import { QuitQuestion } from '../../quitting/index.ts';
 import { SessionManagementProvider } from '../../sessions/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
@@ -98,7 +97,6 @@ export default function Layout(props: LayoutProps) {
       </div>
       <ChatNews tabs={tabs} />
       <HistoryDialog workspace={workspace} />
-      <QuitQuestion />
     </SessionManagementProvider>
   );
   return (

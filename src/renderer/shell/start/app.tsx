@@ -3,6 +3,7 @@ import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
 import { ACCOUNT_SECTIONS, useIdentityPick } from '../../account/index.ts';
 import { directionOf, useI18n } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
+import { QuitQuestion } from '../../quitting/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider } from '../../settings/index.ts';
 import {
   AppModal,
@@ -71,6 +72,7 @@ export default function App() {
   const gate = useLoginGate(standsOnline);
   const pick = useIdentityPick(standsOnline && !gate.shown);
   const isBehindSplash = opening && screen === 'splash';
+  const isMainMade = screen === 'main' || opening || repaired;
   const isOutOfSight = screen !== 'main' && !isBehindSplash;
   const covered = gate.shown || pick.ticket !== undefined;
 
@@ -237,7 +239,7 @@ export default function App() {
                   />
                 )}
                 {renderScreen()}
-                {(screen === 'main' || opening || repaired) && (
+                {isMainMade && (
                   <div className="main-screen" hidden={isOutOfSight}>
                     {/* The focus comes to it as it is shown. */}
                     <AppModalBlockedContext value={covered || isOutOfSight}>
@@ -255,6 +257,8 @@ export default function App() {
               {gate.shown && <LoginGate onDone={gate.close} />}
               <IdentityPicker pick={pick} />
               <AppModalBlockedContext value={false}>
+                {/* Also under the gate. The installation asks for itself. */}
+                {isMainMade && screen !== 'installing' && <QuitQuestion />}
                 {engine.repair && renderRepair(engine.repair.started)}
               </AppModalBlockedContext>
             </Boundary>

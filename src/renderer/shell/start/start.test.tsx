@@ -1,10 +1,11 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { RUN_FAILURES } from '../../../shared/engine/update.ts';
 import { loadLocale } from '../../../shared/i18n/index.ts';
 import { readKey } from '../../../shared/i18n/translate.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
+import { nameInQuitQuestion } from '../../quitting/index.ts';
 import { raise } from '../../window-events.ts';
 import AccountRecovery from './account-recovery.tsx';
 import App from './app.tsx';
@@ -123,6 +124,21 @@ describe('the normal window', () => {
     expect(container.querySelector('.splash')).toBeNull();
     expect(screen.getByText('Maintenance tonight')).toBeDefined(); // It is sent once, whatever the window shows then.
     expect(asked).toHaveBeenCalledWith('verifyInstall', [false]);
+  });
+
+  test('the window asks about what it would lose also under the sign-in gate', async () => {
+    onTestFinished(nameInQuitQuestion(() => ({ text: 'Half a thought' })));
+    stubApi({
+      checkInstall: () => ({ ...installed, distribution: 'online', hasApiKey: true }),
+      getConnectionConfig: () => ({ mode: 'local' }),
+      loginGateStatus: () => ({ show: true }),
+    });
+    render(<App />);
+    await pass(3000);
+    screen.getByLabelText('Phone number');
+    await act(async () => void dispatchEvent(new Event('beforeunload', { cancelable: true })));
+    screen.getByText('Half a thought');
+    await press('Cancel');
   });
 
   test('an installation that fails says why, keeps its log, and can be tried again', async () => {
