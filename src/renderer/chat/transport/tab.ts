@@ -10,7 +10,7 @@ import type { TurnErrorContext } from '../failures/index.ts';
 import { type ChatMessage, type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
 import type { Rows } from './transcript.ts';
-import { activeTurn, isWorking, NO_TURNS, report, rowsBelow, type Turns } from './turns.ts';
+import { activeTurn, isWorking, NO_TURNS, notBegun, report, rowsBelow, type Turns } from './turns.ts';
 import type { ApprovalRequest, AskedSecret, DashboardTransportOptions, DashboardTransportView } from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
@@ -225,7 +225,11 @@ export function createTab(options: DashboardTransportOptions): Tab {
 }
 
 export function endOfBegunRows(rows: Rows, turns: Turns): number {
-  const below = rowsBelow(turns).map((turn) => rows.findLastIndex((row) => row.id === turn.userId));
+  return endOfRowsAbove(turns.executing ? rowsBelow(turns) : notBegun(turns), rows, turns);
+}
+
+function endOfRowsAbove(others: readonly ChatTurn[], rows: Rows, turns: Turns): number {
+  const below = others.map((turn) => rows.findLastIndex((row) => row.id === turn.userId));
   return Math.min(...below.filter((index) => index !== -1), endOfTurnRows(rows, turns.executing?.turn));
 }
 
@@ -249,7 +253,7 @@ function viewOf(
 
 /** A turn that the engine began by itself. */
 export function engineTurn(tab: Tab): ChatTurn {
-  const startIndex = endOfBegunRows(tab.options.transcript.rows(), tab.turns);
+  const startIndex = endOfRowsAbove(rowsBelow(tab.turns), tab.options.transcript.rows(), tab.turns);
   return { ...createTurn('engine'), startIndex };
 }
 

@@ -290,6 +290,30 @@ test('an engine that dies under a question takes it along, and the next answer s
   ]);
 });
 
+test('what the engine still says of earlier work stands above the messages that never reached it', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('Ha');
+  engine.methods['prompt.submit'] = () => refuse(5000, 'engine trouble');
+  await chat.send('Two');
+  engine.words('lf');
+  const two = ['user Two', 'agent  ✗ engine trouble'];
+  expect(chat.read()).toEqual(['user One', 'agent Half …', ...two]);
+
+  engine.methods['session.resume'] = () => refuse(5000, 'out of order');
+  engine.drop();
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', `agent Half ✗ ${LOST}`, ...two]));
+  await chat.send('Three');
+  const three = ['user Three', 'agent  ✗ 未能恢复当前会话连接，这条消息没有发出。请重试。'];
+  engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running: true, info: sessionInfo() });
+  await chat.transport.getCommandCatalog();
+  complete('t1', 'Half, and whole.');
+  store('One', 'Half, and whole.');
+  report(false);
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', 'agent Half, and whole.', ...two, ...three]));
+});
+
 test('a turn of which the store holds no answer after a lost connection fails; the next message goes on', async () => {
   const chat = openPage();
   await chat.send('One');

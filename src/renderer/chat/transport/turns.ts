@@ -25,7 +25,7 @@ export interface Turns {
   readonly waiting: readonly ChatTurn[];
   /** The work before the first waiting turn has ended: the next start is its own. */
   readonly waitingIsNext: boolean;
-  /** Given up before they began, while the engine still has something to say of the turn before them. */
+  /** They never began, while the engine still has something to say of the turn before them. */
   readonly cancelled: readonly ChatTurn[];
   /** Whether the engine is busy, in its own words; null while it has said nothing. */
   readonly running: boolean | null;
@@ -86,6 +86,12 @@ export function release(turns: Turns, turn: ChatTurn): Turns {
   return { ...turns, preparing: turns.preparing.filter((it) => it !== turn) };
 }
 
+/** The prompt never got there. What the engine may still say of earlier work doesn't answer it. */
+export function keepBack(turns: Turns, turn: ChatTurn): Turns {
+  const mayHearMore = turns.preparing.includes(turn) && turns.running !== false;
+  return { ...release(turns, turn), cancelled: [...turns.cancelled, ...(mayHearMore ? [turn] : [])] };
+}
+
 /** The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. */
 export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): Turns {
   const released = release(turns, turn);
@@ -103,7 +109,7 @@ export function withdraw(turns: Turns, turn: ChatTurn): Turns {
   const isNext = turns.executing?.turn === turn && !turns.executing.started;
   return {
     ...turns,
-    ...(isNext && { executing: null, running: false }),
+    ...(isNext ? { executing: null, running: false } : { cancelled: [...turns.cancelled, turn] }),
     waiting: turns.waiting.filter((it) => it !== turn),
   };
 }
@@ -183,7 +189,11 @@ export function disconnect(turns: Turns): Turns {
   return { ...turns, executing, running: null, parked: true };
 }
 
-/** Nothing more will be heard of the engine's work. The prompt being prepared hears of it by its own request. */
+/**
+ * Nothing more will be heard of the engine's work, unless it is joined again. The prompt being prepared hears of it by
+ * its own request.
+ */
 export function abandon(turns: Turns): Turns {
-  return { ...turns, executing: null, waiting: [], waitingIsNext: false, cancelled: [], running: null };
+  const cancelled = turns.cancelled.filter((turn) => !turn.inDoubt);
+  return { ...turns, executing: null, waiting: [], waitingIsNext: false, cancelled, running: null };
 }

@@ -10,7 +10,7 @@ import { DashboardRouteMismatchError } from '../route/proof.ts';
 import { DashboardContextFolderUnavailableError, LocalDashboardStartupError } from '../session/errors.ts';
 import { noteMissed, type Tab } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
-import { release } from '../turns.ts';
+import { keepBack, release } from '../turns.ts';
 import type { Message, SendResult } from '../types.ts';
 import { type SendFailure, sendFailure } from './failure.ts';
 import type { Prompt } from './prompt.ts';
@@ -89,7 +89,7 @@ const liveRoute = ({ liveProvider, liveModel }: DashboardRouteMismatchError) => 
 
 export function failSend(tab: Tab, turn: ChatTurn, error: string, outcome?: 'failed' | 'unknown'): true {
   failTurn(tab, turn, error, outcome);
-  tab.setTurns(release(tab.turns, turn));
+  tab.setTurns(outcome === 'unknown' ? release(tab.turns, turn) : keepBack(tab.turns, turn));
   return true;
 }
 
