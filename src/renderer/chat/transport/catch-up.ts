@@ -20,7 +20,7 @@ import { finish, isQuiet } from './turns.ts';
  * quiet, since events and store would tell the same twice; the end of the engine's work asks again.
  */
 export async function catchUp(tab: Tab): Promise<void> {
-  if (tab.missed !== 'something') return;
+  if (tab.missed !== 'something' || tab.away) return;
   const { identity } = tab;
   tab.missed = 'reading';
   while (identity === tab.identity && isQuiet(tab.turns) && !tab.unreceipted) {

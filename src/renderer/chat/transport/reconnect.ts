@@ -82,6 +82,15 @@ async function giveUp(tab: Tab, connection: Connection, background: BackgroundTa
   await lookAgain(tab);
 }
 
+/** The conversation's engine is connected again. What was under way there may still be, or has ended unheard. */
+export async function comeBack(tab: Tab, connection: Connection): Promise<void> {
+  if (!hasDoubts(tab)) return;
+  // A turn that still runs is followed from now on. Without a model of its own, the chat may still have the other
+  // engine's, for which this one's server could be started anew.
+  if (tab.options.sessionRoutePinned) void isAtRest(tab, connection);
+  await lookAgain(tab);
+}
+
 /** The store may come to know later how a turn ended. */
 async function lookAgain(tab: Tab): Promise<void> {
   const { identity } = tab;

@@ -103,6 +103,8 @@ export interface Tab {
   early: DashboardNotification[] | null;
   /** Acts on an event of the engine. */
   hear(event: DashboardNotification): void;
+  /** Another engine is connected than the one that has the conversation. */
+  away: boolean;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
   /** Stands for the looks into the store that are still to come, for the end of turns. */
@@ -158,6 +160,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     unreceipted: null,
     early: null,
     hear() {},
+    away: false,
     missed: 'nothing',
     looks: null,
     onEvent: null,

@@ -410,6 +410,34 @@ test.each([
   expect(engine.asked('session.create')).toEqual([]);
 });
 
+test.each([true, false])(
+  'a turn left behind with its engine is taken up when that is back, still running: %s',
+  async (running) => {
+    let away = false;
+    const chat = openPage({ isOfOtherEngine: () => away });
+    await chat.send('One');
+    start('t1');
+    engine.words('Fir');
+    away = true;
+    main.getSessionMessages.mockResolvedValue(items('Another', 'Stranger.'));
+    chat.render({ connectionMode: 'remote' });
+    await chat.transport.catchUp();
+    expect(chat.read()).toEqual(['user One', `agent Fir ✗ ${LOST}`]);
+
+    away = false;
+    store('One', ...(running ? [] : ['First.']));
+    engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running, info: sessionInfo({ running }) });
+    chat.render({ connectionMode: 'local' });
+    if (running) {
+      await vi.waitFor(() => expect(chat.page.loading).toBe(true));
+      complete('t1', 'First.');
+      store('One', 'First.');
+      report(false);
+    }
+    await vi.waitFor(() => expect([chat.page.loading, ...chat.read()]).toEqual([false, 'user One', 'agent First.']));
+  },
+);
+
 test('an engine that drops the connection again and again is not called for ever', async () => {
   const chat = openPage();
   await chat.send('One');

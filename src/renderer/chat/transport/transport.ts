@@ -8,7 +8,7 @@ import { named } from './conversation.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { createOpenRequests } from './open-requests.ts';
-import { createReconnect, isAtRest, takeUp } from './reconnect.ts';
+import { comeBack, createReconnect, isAtRest, takeUp } from './reconnect.ts';
 import { answerSecret } from './secrets.ts';
 import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
@@ -55,7 +55,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
 
     update(options) {
       const before = tab.options;
+      const wasAway = tab.away;
       tab.options = options;
+      tab.away = options.isOfOtherEngine?.() === true;
       const otherEngine = before.connectionMode !== options.connectionMode || before.profile !== options.profile;
       if (otherEngine) {
         connection.reset();
@@ -68,6 +70,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         forgetSession(tab);
         tab.setConversation(named(options.ostrelSessionId));
       }
+      if (wasAway && !tab.away) void comeBack(tab, connection);
     },
 
     reset() {
