@@ -4,7 +4,7 @@ import type { ContinuationItem } from '../../../shared/history/items.ts';
 export interface Conversation {
   /** Null until the engine has named one. */
   readonly storedId: string | null;
-  /** The engine has taken no work for it yet, so its store may never have heard of it: it may be made anew. */
+  /** The engine has taken no work for it yet, so its store may never have heard of it, or has lost it: it may be made anew. */
   readonly unused: boolean;
   /** What was shown of the conversation in whose place this one was made, still to be recorded. */
   readonly inherited: readonly ContinuationItem[];
@@ -29,6 +29,11 @@ export function created(
 /** The engine no longer has it, and had stored nothing of it. */
 export function lost({ storedId, inPlaceOf }: Conversation): Conversation {
   return { ...named(null), inPlaceOf: storedId === null ? inPlaceOf : [...inPlaceOf, storedId] };
+}
+
+/** The engine no longer has it, as the user has been told: their next try makes it anew, with what is shown of it. */
+export function gone(conversation: Conversation): Conversation {
+  return { ...conversation, unused: conversation.storedId !== null };
 }
 
 /** The engine says under which id the conversation goes on: after a compression or a branch it is another. */

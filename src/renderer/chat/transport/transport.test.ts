@@ -553,14 +553,40 @@ test('a busy engine gives the message back to the queue without a trace', async 
   expect(main.recordSessionLocalError).not.toHaveBeenCalled();
 });
 
-test('a conversation that is gone returns the message: to the composer, or to the head of the queue', async () => {
+test.each([
+  ['to the composer', false],
+  ['to the head of the queue', true],
+])('a conversation that is gone returns the message %s, and the next try makes it anew', async (_, queued) => {
   const transcript = createTranscript(dbItemsToChatMessages(items('Before', 'Yes')), (draw) => draw());
   const chat = openPage({ ostrelSessionId: 'old', transcript });
   engine.methods['session.resume'] = () => refuse(4007, 'no such session');
-  expect(await chat.send('Hi')).toBe(true);
-  expect(chat.read().slice(2)).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
-  await expect(chat.send('Again', { queued: true })).rejects.toThrow(QueuedSessionResumeNotSubmittedError);
+  if (queued) await expect(chat.send('Hi', { queued })).rejects.toThrow(QueuedSessionResumeNotSubmittedError);
+  else {
+    expect(await chat.send('Hi')).toBe(true);
+    expect(chat.read().slice(2)).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
+    expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  }
+  expect(engine.asked('session.create')).toEqual([]);
+
+  await chat.send('Hi again', { queued });
+  const before = [
+    { role: 'user', content: 'Before' },
+    { role: 'assistant', content: 'Yes' },
+  ];
+  expect(engine.sent('session.create')).toEqual([expect.objectContaining({ messages: before })]);
+  expect(engine.sent('prompt.submit')).toEqual([expect.objectContaining({ text: 'Hi again' })]);
+  expect(chat.options().ostrelSessionId).toBe(STORED_ID);
+  const kept = expect.arrayContaining([{ kind: 'assistant', content: 'Yes' }]);
+  expect(main.recordSessionContinuation).toHaveBeenCalledWith(STORED_ID, kept, undefined);
+});
+
+test('another engine never makes a conversation anew that it lacks', async () => {
+  const transcript = createTranscript(dbItemsToChatMessages(items('Before', 'Yes')), (draw) => draw());
+  const chat = openPage({ ostrelSessionId: 'old', transcript, isOfOtherEngine: () => true });
+  engine.methods['session.resume'] = () => refuse(4007, 'no such session');
+  await chat.send('Hi');
+  await chat.send('Hi');
+  expect(engine.asked('session.create')).toEqual([]);
 });
 
 test('a conversation that never got a prompt is made anew when the engine no longer has it', async () => {

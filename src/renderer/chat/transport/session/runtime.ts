@@ -1,11 +1,11 @@
 import { DASHBOARD_ERROR, DASHBOARD_LEVEL, type DashboardNotification } from '../../../../shared/dashboard/protocol.ts';
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
-import { continuedAs, created, lost } from '../conversation.ts';
+import { continuedAs, created, gone, lost } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
 import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';
 import { hasWork } from '../turns.ts';
 import { applyContextFolderToSession, sameContextFolder } from './context-folder.ts';
-import { DashboardContextFolderUnavailableError } from './errors.ts';
+import { DashboardContextFolderUnavailableError, DashboardStoredSessionMissingError } from './errors.ts';
 import { ensureDashboardRuntimeSession, requestStoredSessionResume } from './open.ts';
 import { dashboardContinuationItemsFromTranscript } from './seed.ts';
 
@@ -53,6 +53,14 @@ async function resume(tab: Tab, client: DashboardSocket, storedId: string): Prom
   if (provesLess) throw new Error('recovered-session-route-proof-unavailable');
   tab.session = { ...runtimeSession(session_id), level };
   if (typeof info.running === 'boolean') reportRunning(tab, info.running);
+}
+
+/** To be called when the user is told of a failure: a conversation that the engine has lost mustn't refuse them for ever. */
+export function releaseMissing(tab: Tab, error: unknown): void {
+  const isGone = error instanceof DashboardStoredSessionMissingError && error.confirmedMissingRow;
+  if (!isGone || tab.options.isOfOtherEngine?.()) return;
+  tab.session = runtimeSession();
+  tab.setConversation(gone(tab.conversation));
 }
 
 /** Events may come before the reply by which their session becomes the tab's: they count after it. */

@@ -7,6 +7,7 @@ import { used } from '../conversation.ts';
 import { readNewestItems } from '../history.ts';
 import { type Payload, trimmedText } from '../payloads/text.ts';
 import { selectedRoute } from '../route/selection.ts';
+import { releaseMissing } from '../session/runtime.ts';
 import { unsentText } from '../submit/failure.ts';
 import { profileParam, type Tab } from '../tab.ts';
 import type { BackgroundOutcome } from '../types.ts';
@@ -87,6 +88,7 @@ export function createBackgroundTasks(tab: Tab) {
         return { taskId: await dispatched };
       } catch (error) {
         done();
+        releaseMissing(tab, error);
         return isModelOutage(error)
           ? MODEL_OUTAGE_NOT_SUBMITTED
           : { error: unsentText(error, tab.options.isOfOtherEngine?.()) };

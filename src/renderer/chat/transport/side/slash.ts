@@ -4,6 +4,7 @@ import { t } from '../../../i18n/index.ts';
 import { isContinuousChatBusy } from '../../failures/index.ts';
 import type { Connection } from '../connection.ts';
 import { type Payload, trimmedText } from '../payloads/text.ts';
+import { releaseMissing } from '../session/runtime.ts';
 import { unsentText } from '../submit/failure.ts';
 import type { Tab } from '../tab.ts';
 import type { SlashOutcome } from '../types.ts';
@@ -31,6 +32,7 @@ export async function execSlash(
   try {
     return await executeSlash({ tab, sys, ...(await sideSession(tab, connection)) }, command);
   } catch (error) {
+    releaseMissing(tab, error);
     return { kind: 'error', message: unsentText(error, tab.options.isOfOtherEngine?.()) };
   }
 }

@@ -8,6 +8,7 @@ import type { ChatTurn } from '../../rows/index.ts';
 import { named } from '../conversation.ts';
 import { DashboardRouteMismatchError } from '../route/proof.ts';
 import { DashboardContextFolderUnavailableError, LocalDashboardStartupError } from '../session/errors.ts';
+import { releaseMissing } from '../session/runtime.ts';
 import { noteMissed, type Tab } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
 import { keepBack, release } from '../turns.ts';
@@ -39,6 +40,7 @@ export function endFailedSend(
     turn.onImageInterjectionAccepted?.();
   }
   tellPage(tab, error);
+  releaseMissing(tab, error);
 
   switch (failure.outcome) {
     case 'busy':
