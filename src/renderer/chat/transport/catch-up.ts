@@ -12,7 +12,7 @@ import { readStoredEnd } from './history.ts';
 import { endStreaming } from './reducer/apply.ts';
 import type { Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
-import { failTurn } from './turn-failure.ts';
+import { failTurn, replaceWords } from './turn-failure.ts';
 import { finish, isQuiet } from './turns.ts';
 
 /**
@@ -49,12 +49,7 @@ const isInDoubt = (row: Rows[number]): boolean => isBubbleMessage(row) && row.ou
 
 /** Nobody looks any more for how these turns ended. */
 export function endLooking(tab: Tab): void {
-  if (tab.looks) return;
-  const [before, after] = [t('errors.connectionLost'), t('errors.endUnheard')];
-  const isStale = (row: Rows[number]) => isBubbleMessage(row) && row.error === before;
-  tab.options.transcript.update((rows) =>
-    rows.some(isStale) ? rows.map((row) => (isStale(row) ? { ...row, error: after } : row)) : rows,
-  );
+  if (!tab.looks) replaceWords(tab, t('errors.connectionLost'));
 }
 
 /** Without a store that can be read, what was heard stands. */

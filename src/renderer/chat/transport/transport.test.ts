@@ -580,13 +580,23 @@ test.each([
   expect(main.recordSessionContinuation).toHaveBeenCalledWith(STORED_ID, kept, undefined);
 });
 
-test('another engine never makes a conversation anew that it lacks', async () => {
+test('another engine never makes a conversation anew that it lacks; its refusal doesn’t outlast it', async () => {
+  let away = false;
   const transcript = createTranscript(dbItemsToChatMessages(items('Before', 'Yes')), (draw) => draw());
-  const chat = openPage({ ostrelSessionId: 'old', transcript, isOfOtherEngine: () => true });
+  const chat = openPage({ ostrelSessionId: 'old', transcript, isOfOtherEngine: () => away });
+  away = true;
+  chat.render({ connectionMode: 'remote' });
   engine.methods['session.resume'] = () => refuse(4007, 'no such session');
   await chat.send('Hi');
   await chat.send('Hi');
   expect(engine.asked('session.create')).toEqual([]);
+  expect(chat.read().at(-1)).toContain('此会话属于之前连接的引擎');
+
+  away = false;
+  chat.render({ connectionMode: 'local' });
+  const error = '未能恢复当前会话连接，这条消息没有发出。请重试。';
+  expect(chat.read().slice(2)).toEqual(['user Hi', `agent  ✗ ${error}`, 'user Hi', `agent  ✗ ${error}`]);
+  expect(main.recordSessionLocalError).toHaveBeenCalledWith('old', expect.objectContaining({ error }), undefined);
 });
 
 test('a conversation that never got a prompt is made anew when the engine no longer has it', async () => {

@@ -7,7 +7,7 @@ import {
   replaceRelayToken,
   type TurnErrorContext,
 } from '../failures/index.ts';
-import { type ChatTurn, isBubbleMessage } from '../rows/index.ts';
+import { type ChatMessage, type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
 /**
@@ -24,9 +24,26 @@ export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'fail
   const { profile, transcript } = tab.options;
   if (isRelayTokenRefused(error, context))
     void replaceRelayToken({ turn, profile, update: transcript.update }).then(record);
-  // Nobody looks any more when the record is read.
-  else record(error === t('errors.connectionLost') ? t('errors.endUnheard') : formatErrorMessage(error, context));
+  else record(laterWords(error) ?? formatErrorMessage(error, context));
   tab.options.setToolProgress(null);
+}
+
+/**
+ * What to say of a failure whose words hold for the moment alone: later nobody looks any more for how the turn ended, and
+ * who reads a conversation is connected to its engine.
+ */
+function laterWords(error: string): string | undefined {
+  if (error === t('errors.connectionLost')) return t('errors.endUnheard');
+  return error === t('errors.otherEngine') ? t('errors.notResumed') : undefined;
+}
+
+/** The moment of the failures that were shown with these words is over. */
+export function replaceWords(tab: Tab, words: string): void {
+  const error = laterWords(words);
+  const isStale = (row: ChatMessage) => isBubbleMessage(row) && row.error === words;
+  tab.options.transcript.update((rows) =>
+    error && rows.some(isStale) ? rows.map((row) => (isStale(row) ? { ...row, error } : row)) : rows,
+  );
 }
 
 function errorContext({ session, options, orgRequestOfTurn }: Tab, turn: ChatTurn): TurnErrorContext {
