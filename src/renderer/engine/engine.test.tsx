@@ -59,12 +59,12 @@ test('each finding is named by its module before its package', () => {
   expect(screen.getByRole('status').textContent).toMatch(/^自检发现 1 项问题组件缺失 · yaml请核对/);
 });
 
-test.each([
+test.each<[string, object, string, confirmed: boolean, repairs?: boolean]>([
   ['all as it failed', {}, 'local', true],
   ['an engine that verifies meanwhile', { verified: true }, 'local', false],
-  ['another profile', { activeProfile: 'work' }, 'local', false],
+  ['another profile is the active one, which has the same engine', { activeProfile: 'work' }, 'local', false, true],
   ['an engine elsewhere', {}, 'ssh', false],
-])('a missing component and its repair: %s', async (_, changed, mode, confirmed) => {
+])('a missing component and its repair: %s', async (_, changed, mode, confirmed, repairs = confirmed) => {
   const recoveryEvidence = { kind: 'missing_module', profileId: 'default', backendRoot: '/engine' };
   const status = { activeProfile: 'default', verified: false, recoveryEvidence, ...changed };
   stubApi({
@@ -75,5 +75,5 @@ test.each([
   });
   const failure = { profileId: 'default', actualStartupFailure: true };
   expect(await confirmLocalBackendRecovery(failure)).toBe(confirmed);
-  expect(await confirmLocalBackendRepair(failure, '/engine')).toBe(confirmed);
+  expect(await confirmLocalBackendRepair(failure, '/engine')).toBe(repairs);
 });

@@ -28,8 +28,8 @@ export async function confirmLocalBackendRepair(failure: LocalBackendFailure, ex
     if (!failure.actualStartupFailure || !(await isLocal())) return false;
     const api = window.ostrelAPI;
     const [status, target] = await Promise.all([api.checkInstall(), api.inspectInstallTarget()]);
-    const same = status.activeProfile === failure.profileId && target.repoPath === expectedBackendRoot;
-    if (!same || status.verified || !(await isLocal())) return false;
+    // All agents share the engine, whichever was chosen last.
+    if (target.repoPath !== expectedBackendRoot || status.verified || !(await isLocal())) return false;
     verifyBackendInstallation(true).catch(() => {}); // only for the record of what was wrong
     return true;
   } catch {
