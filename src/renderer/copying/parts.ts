@@ -29,6 +29,7 @@ export function element(
   otherwise = '',
 ): readonly Part[] {
   if (name === 'input') return attributeOf('type') === 'checkbox' ? [attributeOf('checked') ? '☑' : '☐'] : [];
+  if (name === 'a' && /^#.*fnref-/.test(String(attributeOf('href')))) return []; // the way back from a footnote
   const tag = STRUCTURE.has(name) ? name : otherwise;
   if (!tag || (tag === 'div' && parts.some(isBlock))) return parts;
   if (parts.length === 0 && !MAY_BE_BLANK.has(tag)) return [];

@@ -26,6 +26,12 @@ function blocksOf(parts: readonly Part[], indent: string): string[] {
   return blocks;
 }
 
+const SUPERSCRIPTS = new Map([...'0123456789+-()n'].map((sign, at) => [sign, '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁽⁾ⁿ'[at]]));
+
+/** "10²", "2027¹": as plain digits they would belong to the number before them. */
+const raised = (text: string): string =>
+  [...text].every((sign) => SUPERSCRIPTS.has(sign)) ? text.replace(/./g, (sign) => SUPERSCRIPTS.get(sign) ?? '') : text;
+
 const lineOf = (parts: readonly Part[]) =>
   parts
     .map(inlineText)
@@ -39,6 +45,7 @@ function inlineText(part: Part): string {
   if (tag === 'br') return '\n';
   if (tag === 'img') return attributes.alt ?? '';
   const text = parts.map(inlineText).join('');
+  if (tag === 'sup') return raised(text);
   const address = attributes.href?.replace(/^mailto:/i, '');
   return address && address !== text && !/^(?:https?:|www\.)/i.test(text) ? `${text} (${address})` : text;
 }

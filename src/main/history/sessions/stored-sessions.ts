@@ -8,8 +8,9 @@ import { hasTable, LISTED_SESSION_COLUMNS, sessionInitiatorColumn, tableColumns 
 import { FOLDER_TABLE } from '../folders/index.ts';
 import { decodeContent } from '../messages/index.ts';
 import { typedWords } from '../overlays/index.ts';
-import { firstPromptSql, lastActivitySql, listableSessionSql } from '../sql/index.ts';
+import { firstPromptsSql, lastActivitySql, listableSessionSql } from '../sql/index.ts';
 import { isStoreDamaged, type Store } from '../store.ts';
+import { generateTitle } from './title.ts';
 
 /** A conversation as the engine's store has it. */
 export interface StoredSession {
@@ -107,16 +108,21 @@ export const sessionOrigin = (source: string, initiator: unknown): SessionOrigin
   ...(hasUnrecognizedSessionInitiator(initiator) && { unrecognizedInitiator: true }),
 });
 
-/** Reads what the user first wrote in a conversation, without the images; '' when there is nothing of the kind. */
+/** How many messages with files alone may come before the one that names a conversation. */
+const WITHOUT_WORDS = 4;
+
+/** What the user first wrote in a conversation, be it after files alone; '' when there is nothing of the kind. */
 export function firstUserMessages(db: Store): (sessionId: string) => string {
   const displayKind = tableColumns(db, 'messages').has('display_kind') ? 'display_kind' : 'NULL';
-  const statement = db.prepare(`SELECT id, content ${firstPromptSql(displayKind)}`);
+  const statement = db.prepare(`SELECT id, content ${firstPromptsSql(displayKind)} LIMIT ${WITHOUT_WORDS + 1}`);
   const typedIn = typedWords(db);
   return (sessionId) => {
-    const row = statement.get(sessionId);
-    if (!row) return '';
-    const { text } = decodeContent(String(row.content), Number(row.id));
-    return typedIn(sessionId)(text) ?? parseHistoryImageReferences(text)?.caption ?? text;
+    for (const row of statement.iterate(sessionId)) {
+      const { text } = decodeContent(String(row.content), Number(row.id));
+      const words = typedIn(sessionId)(text) ?? parseHistoryImageReferences(text)?.caption ?? text;
+      if (generateTitle(words, '') !== '') return words;
+    }
+    return '';
   };
 }
 

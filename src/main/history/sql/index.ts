@@ -27,7 +27,7 @@ export { listableSessionSql } from './listable.ts';
 export { delegated, marked } from './markers.ts';
 export {
   boundedContentSql,
-  firstPromptSql,
+  firstPromptsSql,
   lastActivitySql,
   PLAIN_TEXT_SLICE_SQL,
   SPOKEN_CONTENT_SQL,

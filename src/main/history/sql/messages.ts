@@ -29,10 +29,10 @@ export const PLAIN_TEXT_SLICE_SQL = `SELECT substr(content, :offset + 1, ${WINDO
  * Where to find what the user first wrote in a session, whose id it takes. The engine's own texts, by which it begins a
  * compressed conversation or reports on sub-agents, don't count. `displayKind` is "NULL" where the store has none.
  */
-export const firstPromptSql = (displayKind: string): string => `FROM messages
+export const firstPromptsSql = (displayKind: string): string => `FROM messages
   WHERE session_id = ? AND role = 'user' AND content IS NOT NULL AND ifnull(${displayKind}, '') IN ('', 'realtime_voice')
     AND content NOT LIKE '[CONTEXT COMPACTION — %' AND content NOT LIKE '[ASYNC DELEGATION BATCH COMPLETE — %'
-  ORDER BY timestamp, id LIMIT 1`;
+  ORDER BY timestamp, id`;
 
 /** The time of the latest message of the session `s`. The index on session and time answers it with one look. */
 export const lastActivitySql = (messages = 'messages'): string => `(SELECT m.timestamp FROM ${messages} m

@@ -44,11 +44,11 @@ const inCode = (index: number, ranges: readonly Range[]) => ranges.some(([from, 
 export function parseMediaTokens(text: string): ContentSegment[] {
   const found: MediaSegment[] = [];
   let code: Range[] | undefined;
-  const take = (source: MediaSegment['source'], start: number, raw: string, src: string) => {
+  const take = (source: MediaSegment['source'], start: number, raw: string, src: string, isAddress = false) => {
     code ??= [...text.matchAll(CODE_RE)].map(({ index, 0: all }) => [index, index + all.length]);
     const overlaps = found.some((other) => start < other.start + other.raw.length && other.start < start + raw.length);
     if (!src || overlaps || inCode(start, code)) return;
-    found.push({ type: 'media', token: describe(src, source === 'markdown'), raw, source, start });
+    found.push({ type: 'media', token: describe(src, isAddress), raw, source, start });
   };
 
   for (const { index, 0: raw, 1: ticked, 2: double, 3: single, 4: bare = '' } of text.matchAll(MEDIA_RE)) {
@@ -62,10 +62,13 @@ export function parseMediaTokens(text: string): ContentSegment[] {
     );
   }
   for (const { index, 0: raw, 1: angled, 2: plain = '' } of text.matchAll(MARKDOWN_IMAGE_PATH_RE)) {
-    take('markdown', index, raw, angled ?? plain);
+    take('markdown', index, raw, angled ?? plain, true);
   }
   for (const pattern of [INLINE_PATH_RE, ABS_PATH_LINE_RE]) {
-    for (const { index, 0: raw } of text.matchAll(pattern)) take('path', index, raw, raw);
+    for (const { index, 0: raw } of text.matchAll(pattern)) {
+      // In a link a blank is written as "%20".
+      take('path', index, raw, raw, text.slice(0, index).endsWith(']('));
+    }
   }
 
   const segments: ContentSegment[] = [];

@@ -35,7 +35,7 @@ const pageSql = (scope?: SessionListScope): string => `
 const FIRST_WORDS_SQL = `
   SELECT substr(CASE WHEN ${isStructuredSql('content')}
     THEN (SELECT group_concat(${partTextSql}, ' ') FROM json_each(${structuredJsonSql('content')}) part)
-    ELSE content END, 1, 2000) AS words ${historySql.firstPromptSql('display_kind')}`;
+    ELSE content END, 1, 2000) AS words ${historySql.firstPromptsSql('display_kind')} LIMIT 1`;
 
 /** What a session without a title may be called: as it was before it was compressed, or by its first words. */
 const WITH_NAMES = `${readingStore('[]')}

@@ -1,7 +1,8 @@
-import { useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
 import { useStore } from '../../../store.ts';
 import { Button, toast } from '../../../ui/index.ts';
+import { isBubbleMessage } from '../../rows/index.ts';
 import type { ShownTranscript } from './sessions.ts';
 
 interface EarlierOfferProps {
@@ -16,13 +17,23 @@ export function EarlierOffer({ transcript, profile, onShow }: EarlierOfferProps)
   const { t } = useI18n();
   const { busy, ended } = useStore(transcript.earlier);
   const isSummedUp = useSyncExternalStore(transcript.subscribe, transcript.isSummedUp);
+  const read = () => transcript.showEarlier(profile).catch(() => toast(t('reading.earlierFailed'), { tone: 'bad' }));
+
+  // After a summary alone the page would look as if the conversation were lost.
+  const fillBlank = useEffectEvent(() => {
+    if (!transcript.rows().some(isBubbleMessage)) void read();
+  });
+  useEffect(() => {
+    if (isSummedUp) fillBlank();
+  }, [isSummedUp]);
+
   if (!isSummedUp) return null;
   if (ended) return <p className="earlier note soft">{t('reading.noEarlier')}</p>;
 
   function show(button: HTMLElement) {
     onShow();
     button.closest<HTMLElement>('.transcript')?.focus({ preventScroll: true }); // The button may go.
-    transcript.showEarlier(profile).catch(() => toast(t('reading.earlierFailed'), { tone: 'bad' }));
+    void read();
   }
   return (
     <div className="earlier">

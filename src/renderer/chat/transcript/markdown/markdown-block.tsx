@@ -61,7 +61,11 @@ function AsWritten({ text, id }: { text: string; id: string }) {
 }
 
 const MARKDOWN_COMPONENTS: Components = {
-  a: ({ href, children }) => <Link href={href}>{children}</Link>,
+  a: ({ id, href, children }) => (
+    <Link id={id} href={href}>
+      {children}
+    </Link>
+  ),
   img: ({ src, alt }) =>
     typeof src === 'string' && src ? (
       <MediaSegmentView key={src} token={describeImageSrc(src)} raw={alt || src} />
@@ -90,19 +94,26 @@ const MARKDOWN_COMPONENTS: Components = {
   ),
 };
 
+/** A footnote and its mark lead to each other. Other answers have the same names for theirs. */
+function showInText(link: HTMLElement, place: string): void {
+  const named = link.closest('.prose')?.querySelector(`[id="${CSS.escape(decodeURIComponent(place.slice(1)))}"]`);
+  named?.scrollIntoView({ block: 'center' });
+}
+
 /** The window itself never goes anywhere. A page that shows web addresses takes the event; else the browser does. */
-function Link({ href = '', children }: { href?: string; children: ReactNode }) {
+function Link({ id, href = '', children }: { id?: string; href?: string; children: ReactNode }) {
   const protocol = href && URL.parse(href, 'https://relative.invalid')?.protocol;
   if (protocol !== 'https:' && protocol !== 'http:' && protocol !== 'mailto:') return <span>{children}</span>;
 
-  function follow(event: MouseEvent) {
+  function follow(event: MouseEvent<HTMLElement>) {
     event.preventDefault();
     if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
+    if (href.startsWith('#')) return showInText(event.currentTarget, href);
     const isTaken = protocol !== 'mailto:' && raise('web-preview:navigate', href);
     if (!isTaken && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
   }
   return (
-    <a href={href} data-tip={href} onClick={follow}>
+    <a id={id} href={href} data-tip={href.startsWith('#') ? undefined : href} onClick={follow}>
       {children}
     </a>
   );
