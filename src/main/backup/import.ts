@@ -84,8 +84,9 @@ export async function runOstrelImport(
     // The agent that was active stands first in a backup.
     const [active] = agents;
     const isActive = isFirst && active !== 'default' && active && current() && (await setActiveProfile(active));
-    // The active one's starts when it is chosen. The question has named what these will do by themselves.
-    const begin = agents.filter((name) => added.includes(name) && name !== active && worksAlone(brought.get(name)));
+    // One that is chosen now starts by that. The question has named what these will do by themselves.
+    const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
+    const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
     if (current()) await resumeGateways(parts.runtimes, notePausedGateways(begin));
     return { success: true as const, agents, failures, ...(isActive && { active }) };
   };

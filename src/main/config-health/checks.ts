@@ -7,7 +7,7 @@ import {
   CUSTOM_API_KEY_ENV,
   expectedEnvKeyForUrl,
   isLocalBaseUrl,
-  isVendorsKey,
+  isMistakenName,
 } from '../../shared/models/provider-keys.ts';
 import { managedRelayEnv, rawRelayEnv, revealManagedDashscopeKey } from '../cloud/index.ts';
 import {
@@ -98,7 +98,7 @@ export const checkRuntimeEnvKeyMismatch: Check = (profile, say) => {
     : expectedEnvKeyForUrl(baseUrl);
   if (!to || isSupplied(to, profile) || hasOAuthCredentials(provider, profile)) return [];
   const mayBeMeant = (key: string) =>
-    /^[A-Z][A-Z0-9_]*_(API_KEY|TOKEN)$/.test(key) && !isPlatformEnvKey(key) && !isVendorsKey(key);
+    /^[A-Z][A-Z0-9_]*_(API_KEY|TOKEN)$/.test(key) && !isPlatformEnvKey(key) && isMistakenName(key, to);
   const [from] = Object.entries(readEnv(profile)).find(([key, value]) => mayBeMeant(key) && value.trim()) ?? [];
   if (!from) return [];
   return [

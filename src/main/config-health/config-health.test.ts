@@ -24,6 +24,7 @@ test.each<[name: string, config: string, env: string, codes: string[]]>([
   ['no server key', '', '', ['EMPTY_API_SERVER_KEY']],
   ['a bot token is no model key', GROQ, `${SERVER_KEY}SLACK_BOT_TOKEN=t\n`, ['MODEL_KEY_MISSING']],
   ['another maker’s key is not offered', GROQ, `${SERVER_KEY}QUORVEL_BYOK_DEEPSEEK_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
+  ['nor is one that no list names', GROQ, `${SERVER_KEY}GITHUB_TOKEN=k\n`, ['MODEL_KEY_MISSING']],
   ['nor is a tool’s', GROQ, `${SERVER_KEY}TAVILY_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
   ['the key comes from a command', `${GROQ}secrets: {command: [echo, GROQ_API_KEY=k]}\n`, SERVER_KEY, []],
   ['the command fails', 'secrets: {command: ["false"]}\n', SERVER_KEY, ['SECRETS_COMMAND_FAILED']],

@@ -28,8 +28,15 @@ programs = {sys.executable, me.cmdline()[0]}  # on some systems the interpreter 
 programs |= {re.sub(r"python(?=[\\d.]*exe$)", "pythonw", it) for it in programs}  # Windows' one without a console
 
 def is_gateway(process):
-    return any("gateway" in words[1:] and "serve" not in words and words[0] in programs
+    return any("gateway" in verbs(words) and "serve" not in words and words[0] in programs
                for words in map(command_line, [process, *process.parents()]))
+
+def verbs(words):  # an agent may have any name
+    return [word for before, word in zip(words, words[1:]) if before not in ("-p", "--profile")]
+
+def agents(process):  # one command may begin the work of several
+    words = command_line(process)
+    return [word for before, word in zip(words, words[1:]) if before in ("-p", "--profile")]
 
 def command_line(process):
     with contextlib.suppress(psutil.Error):
@@ -49,6 +56,7 @@ for process in psutil.process_iter():
         given = process.environ() if process != me and command_line(process)[0] in programs else {}
         mark = given.get("${MARK}")
         works = given.get("${ROOT_MARK}", "").split("\\n")
+        works += [f"{works[0]}|{agent}" for agent in agents(process)]
         if any(work in ended for work in works) or mark and (mark.startswith(ended) or not has_owner(process, mark)):
             left.update(found for found in [process, *process.children(True)] if not is_gateway(found))
 

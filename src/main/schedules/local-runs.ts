@@ -19,6 +19,10 @@ export async function followRun(profile: string, jobId: string, work: Promise<Cr
   return run.isEnded && !result.success ? { success: false, outcome: 'stopped' } : result;
 }
 
+/** Whether it was ended before it had begun. */
+export const isEnded = (profile: string, jobId: string) =>
+  [...runs].some((run) => run.profile === profile && run.jobId === jobId && run.isEnded);
+
 export const isFollowed = (profile: string, jobId: string) =>
   [...runs].some((run) => run.profile === profile && run.jobId === jobId);
 

@@ -9,7 +9,7 @@ import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
 import { pidIsAlive } from '../processes/index.ts';
 import { profileHome } from '../profile-paths/index.ts';
 import { commandRoad } from './command-road.ts';
-import { endRuns, followRun, isFollowed, runWork } from './local-runs.ts';
+import { endRuns, followRun, isEnded, isFollowed, runWork } from './local-runs.ts';
 import { jobsIn } from './records.ts';
 import type { CronRoad } from './road.ts';
 
@@ -18,7 +18,8 @@ export function localRoad(profile = 'default'): CronRoad {
     name: 'Local',
     async run(words, timeoutMs) {
       const [, verb, , jobId = ''] = words;
-      await loadCommandSecrets(profile);
+      await loadCommandSecrets(profile); // which may take long
+      if (verb === 'run' && isEnded(profile, jobId)) return { ok: false, output: '', error: 'stopped' };
       return runEngineCommand([...profileArgs(profile), ...words], {
         timeoutMs,
         env: profileCommandEnv(profile, ...(verb === 'run' ? runWork(jobId) : [])),

@@ -171,5 +171,8 @@ test.each([
   ['./src/my%20app.ts:12:3', 'C:\\work', 'C:\\work\\src/my app.ts'],
   ['/etc/100%.txt#L4', null, '/etc/100%.txt'],
   ['src/app.ts', null, undefined],
+  ['/home/C#/Program.cs#L4-L9', null, '/home/C#/Program.cs'],
+  ['/%2Fhost/share/x', null, undefined],
+  ['\\\\host\\share\\x', '/work', undefined],
   ['#below', '/work', undefined],
 ])('the link %s in an answer means a file', (link, folder, file) => expect(linkedFile(link, folder)).toBe(file));

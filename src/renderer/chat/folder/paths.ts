@@ -11,16 +11,17 @@ export function childPath(folder: string, name: string): string {
 }
 
 /**
- * The file that an answer's link means, which may name a line in it. Undefined for what is none, and for a relative path
- * without a folder that it could lie in.
+ * The file that an answer's link means, which may name a line in it. Undefined for what is none, for a relative path
+ * without a folder that it could lie in, and for a network share: Windows would greet its owner with the user's login.
  */
 export function linkedFile(link: string, folder: string | null): string | undefined {
-  const written = link.replace(/[?#].*$/, '').replace(/(?::\d+)+$/, '');
+  const written = link.replace(/(?:#L?\d+(?:-L?\d+)?|(?::\d+)+)$/, '');
   let path = written;
   try {
     path = decodeURIComponent(written);
   } catch {} // A name with a plain "%".
-  if (path === '' || isAbsolutePath(path)) return path || undefined;
+  if (path === '' || path.startsWith('#') || /^[\\/]{2}/.test(path)) return undefined;
+  if (isAbsolutePath(path)) return path;
   return folder === null ? undefined : childPath(folder, path.replace(/^(?:\.[\\/])+/, ''));
 }
 

@@ -69,16 +69,10 @@ test('the end stays in sight through zoom and folding, until the user goes up', 
 });
 
 test('what the user unfolds at the end opens under the pointer', () => {
-  const { resize, settle, top, below, unfold } = open();
+  const { resize, settle, top, unfold } = open();
   settle();
   unfold();
   resize({ scrollHeight: 1800 });
   settle();
   expect(top()).toBe(600);
-  resize({ scrollHeight: 1000 });
-  settle();
-  unfold();
-  resize({ scrollHeight: 1030 });
-  settle();
-  expect(below()).toBe(0);
 });

@@ -47,7 +47,7 @@ function createChatScroll(followsAtFirst: boolean) {
     if (!scroller) return;
     hasMoved = false;
     // What the user unfolds opens downwards, under the pointer.
-    if (performance.now() - unfoldedAt < UNFOLDING_MS) following = isAtBottom(scroller);
+    if (performance.now() - unfoldedAt < UNFOLDING_MS) following = belowSight(scroller) <= 2;
     // A chat without rows is read from its top.
     if (following && !scroller.matches('.blank')) scroller.scrollTop = scroller.scrollHeight;
     last = scroller.scrollTop;
