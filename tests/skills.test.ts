@@ -164,7 +164,7 @@ test('a bundle is installed, opened, refused over the user’s own, upgraded thr
   write(inHome('skills/own/mine/SKILL.md'), skillText('mine'));
   const before = skillState(user.home);
   await drop(await kit('1.1.0', ['one', 'own/mine'], []));
-  await sees('already taken');
+  await sees('called “mine”');
   expect(skillState(user.home)).toEqual(before);
 
   // Enough skills for the kill to come between two of them.

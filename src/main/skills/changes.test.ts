@@ -96,15 +96,16 @@ describe('a bundle', () => {
   });
 
   test.each([
-    'skills/group/mine/SKILL.md',
-    'skills/kit/mine/SKILL.md',
-    'skills/elsewhere/one/SKILL.md',
-    'plugins/tool/__init__.py',
-  ])('is refused over %s', async (file) => {
+    ['skills/group/mine/SKILL.md', 'group'],
+    ['skills/kit/mine/SKILL.md', 'kit'],
+    ['skills/elsewhere/one/SKILL.md', 'one'],
+    ['plugins/tool/__init__.py', 'tool'],
+  ])('is refused over %s, and names what is in its way', async (file, name) => {
     home.write(file, 'Mine');
     const before = state();
     expect(await install('kit', '1.0.0', ['leaf', 'group/one'], ['tool'])).toMatchObject({
       error: 'bundle-name-conflict',
+      values: { name },
     });
     expect(state()).toEqual(before);
   });
@@ -277,7 +278,10 @@ describe('an import', () => {
   test('of a bundle installs it, but never upgrades', async () => {
     const file = await archive(bundleFiles('kit', '1.0.0', ['leaf']));
     expect(await importLocalSkill(file, skillTarget())).toMatchObject({ name: 'kit' });
-    expect(await importLocalSkill(file, skillTarget())).toMatchObject({ error: 'bundle-name-conflict' });
+    expect(await importLocalSkill(file, skillTarget())).toMatchObject({
+      error: 'bundle-name-conflict',
+      values: { name: 'kit' },
+    });
   });
 });
 

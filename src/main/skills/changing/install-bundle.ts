@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import { type BundleMarker, type BundleSource, isSingleSkill } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
@@ -74,8 +74,14 @@ export async function landBundle(
   const namesakes = (await listInstalledSkills(target.profile, true)).filter(
     (it) => names.includes(it.name) && !isOurs(it.path),
   );
-  if (foreign.length > 0 || namesakes.length > 0 || new Set(names).size < names.length)
-    throw new Refusal('bundle-name-conflict', { name: manifest.name });
+  // The user is to uninstall what stands in the way, which need not have the bundle's name.
+  const taken = [
+    ...(foreign.includes(markerPath(home, manifest.name)) ? [manifest.name] : []),
+    ...namesakes.map(({ name }) => name),
+    ...foreign.map((path) => parse(path).name),
+    ...names.filter((name, index) => names.indexOf(name) < index),
+  ];
+  if (taken[0] !== undefined) throw new Refusal('bundle-name-conflict', { name: taken[0] });
   if (source !== 'factory' && !manifest.plugins.every((plugin) => agreed.includes(plugin)))
     throw new Refusal('plugins-unconfirmed', { name: titleOf(manifest) }, { plugins: manifest.plugins });
 

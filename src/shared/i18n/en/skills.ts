@@ -109,7 +109,7 @@ export const skillsEn = {
     'archive-cancelled': 'Unpacking was cancelled',
     'engine-missing': 'The engine is not installed',
     'bundle-name-conflict':
-      'Import failed: the bundle “{{name}}”, or a skill or plugin in it, has a name that is already taken. To replace it, uninstall the existing one first.',
+      'Import failed: there is already a skill, plugin or bundle called “{{name}}”. To replace it, uninstall that one first.',
     'bundle-name-invalid': 'That is not a valid bundle name',
     'bundle-not-installed': 'That bundle is not installed',
     'marker-damaged': 'The record of a bundle is damaged. Repair or delete {{file}}',
