@@ -27,6 +27,12 @@ interface McpManagementProps {
   catalogAllowed: boolean;
 }
 
+/** On a narrow page the catalogs open below all servers, where a long list would hide them. */
+function revealBelow(catalogs: HTMLElement | null): void {
+  const list = catalogs?.previousElementSibling as HTMLElement | null | undefined;
+  if (catalogs && list && catalogs.offsetTop > list.offsetTop) catalogs.scrollIntoView({ block: 'start' });
+}
+
 /** Begins anew with each saved connection, which ends the scope of what it showed. */
 export function McpManagement(props: McpManagementProps) {
   const [revision, setRevision] = useState(0);
@@ -140,7 +146,7 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
           )}
         </section>
         {browsing && (
-          <div id={catalogId} className="catalogs stack">
+          <div ref={revealBelow} id={catalogId} className="catalogs stack">
             <EngineCatalog {...catalog} />
             {catalogAllowed && <McpCatalog {...catalog} search={filter} />}
           </div>
