@@ -103,6 +103,20 @@ test('"all" leaves projects out; a row that joins one, or goes out of view, leav
   expect(history.get().deletion).toMatchObject({ ids: ['s1'], folders: new Map([['s1', ['/work']]]) });
 });
 
+test('Shift ticks the chats between the last one and this, but none of a project’s', async () => {
+  const { history } = await open();
+  const selected = () => [...(history.get().selection?.keys() ?? [])].sort();
+  history.toggleSelectionMode();
+  history.toggleSessionSelected('s4', true);
+  expect(selected()).toEqual(['s4']);
+  history.toggleSessionSelected('s0', true);
+  expect(selected()).toEqual(['s0', 's2', 's3', 's4']);
+  history.toggleSessionSelected('s2', true);
+  expect(selected()).toEqual(['s0', 's3', 's4']);
+  history.toggleSessionSelected('s1', true);
+  expect(selected()).toEqual(['s0', 's1', 's3', 's4']);
+});
+
 test('nothing can be selected whose ownership is not verified', async () => {
   const refuse = () => Promise.reject(new Error('session-deletion-upgrade-required'));
   const { history } = await open({ getSessionDeletionOwnership: refuse });

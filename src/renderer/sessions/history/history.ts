@@ -105,7 +105,8 @@ export function createHistory(management: SessionManagementController) {
       management.dismiss();
       change({ selection: get().selection ? undefined : new Map() });
     },
-    toggleSessionSelected: (id: string) => change({ selection: withToggled(get(), id) }),
+    toggleSessionSelected: (id: string, throughout?: boolean) =>
+      change({ selection: withToggled(get(), id, throughout) }),
     toggleVisibleSelection: () => change({ selection: withAllChatsToggled(get()) }),
     requestDelete: () => change({ deletion: get().deletion ?? deletionOfSelection(get(), profile) }),
     closeDeletion: () => change({ deletion: undefined }),

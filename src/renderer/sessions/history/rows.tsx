@@ -88,8 +88,9 @@ function Row({
           checked={selected}
           disabled={!ownerKind}
           tabIndex={props.tabStop ? 0 : -1}
-          onChange={() => history.toggleSessionSelected(id)}
-          onKeyDown={(event) => event.key === 'Enter' && history.toggleSessionSelected(id)}
+          onChange={() => {}} // only the click knows of the Shift key
+          onClick={({ shiftKey }) => history.toggleSessionSelected(id, shiftKey)}
+          onKeyDown={({ key, shiftKey }) => key === 'Enter' && history.toggleSessionSelected(id, shiftKey)}
         />
         <span className="fill" id={`history-${id}`}>
           {title}

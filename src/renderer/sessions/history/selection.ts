@@ -46,12 +46,21 @@ export function describeSelection(state: HistoryState) {
   };
 }
 
-export function withToggled(state: HistoryState, id: string): Selection {
+/** With `throughout`, what is ticked takes along the chats between it and the row that was ticked last. */
+export function withToggled(state: HistoryState, id: string, throughout = false): Selection {
   const owner = state.ownership.get(id);
   if (!state.selection || !owner || isPending(state)) return state.selection;
   const next = new Map(state.selection);
-  if (!next.delete(id)) next.set(id, owner.projectFolders);
-  return next;
+  if (next.delete(id)) return next;
+  if (throughout) for (const between of chatsBetween(state, [...next.keys()].at(-1), id)) next.set(between, []);
+  return next.set(id, owner.projectFolders);
+}
+
+function chatsBetween(state: HistoryState, one: string | undefined, other: string): string[] {
+  const rows = [...selectable(state)];
+  const [first = 0, last = 0] = [one, other].map((id) => rows.findIndex((row) => row[0] === id)).sort((a, b) => a - b);
+  if (first === -1) return [];
+  return rows.slice(first + 1, last).flatMap(([id, owner]) => (owner.projectFolders.length === 0 ? [id] : []));
 }
 
 /** Conversations of projects are selected one by one only. */
