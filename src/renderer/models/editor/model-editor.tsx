@@ -4,7 +4,7 @@ import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { isCustomProvider, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
-import { Field, FormDialog, Input, SecretInput, Select } from '../../ui/index.ts';
+import { Field, FormDialog, Input, SecretInput, Select, toast } from '../../ui/index.ts';
 import { isKeptByCatalog, isNamedByCatalog } from '../library/rows.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { ContextWindowAccountEditor } from './context-account.tsx';
@@ -68,6 +68,8 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       await saveModel(form, row, profile, local);
       onClose();
       onSaved();
+      // Its row may lie below all others, or be filtered out.
+      if (!row) toast(t('models.registryAdded', { name: form.name.trim() }), { id: 'model-added', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the model was not saved', error);
       setFailed(true);
