@@ -132,7 +132,8 @@ const cannotList = () => null;
 
 test.each([
   ['that is listed', farFolders, '/srv ', '/srv', undefined],
-  ['that is missing among folders that are listed', farFolders, '/srv/ap', undefined, 'panels.folderMissing'],
+  ['with stray slashes', farFolders, '//srv/', '/srv', undefined],
+  ['that is missing among folders that are listed', farFolders, '//srv/ap', undefined, 'panels.folderMissing'],
   ['where nothing can be listed', cannotList, '/srv/app', '/srv/app', undefined],
   ['that is no whole path', cannotList, 'srv', undefined, 'panels.pathNotAbsolute'],
 ])('the far picker and a typed folder %s', async (_, readDirectory, typed, taken, fault) => {

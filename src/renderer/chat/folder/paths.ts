@@ -3,6 +3,10 @@ const isWindowsPath = (path: string) => /^(?:[a-z]:|\\\\)/i.test(path);
 
 export const isAbsolutePath = (path: string) => /^(?:\/|\\\\|[a-z]:[\\/])/i.test(path);
 
+/** The one spelling of a folder: doubled and closing slashes would make it another one among the recent ones. */
+export const tidyPath = (path: string) =>
+  path.startsWith('/') ? path.replace(/\/+/g, '/').replace(/(?<=.)\/$/, '') : path;
+
 export const displayName = (path: string) => path.split(/[\\/]/).findLast((part) => part !== '') ?? path;
 
 export function childPath(folder: string, name: string): string {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, IconButton, InputGroup, Skeleton, Tree } from '../../ui/index.ts';
 import { type FoundFolder, nearestFolder } from './nearest-folder.ts';
-import { childPath, isAbsolutePath, parentPath } from './paths.ts';
+import { childPath, isAbsolutePath, parentPath, tidyPath } from './paths.ts';
 
 interface RemoteFolderPickerProps {
   initialPath: string | null;
@@ -11,6 +11,9 @@ interface RemoteFolderPickerProps {
 }
 
 const NOTHING_OPEN: ReadonlySet<string> = new Set();
+
+/** A pasted path takes the place of the one that stands there, instead of standing behind it. */
+const selectAll = (field: HTMLInputElement | null) => field?.select();
 
 /** Chooses a folder on the engine's machine; open while it is mounted. Where nothing can be listed, the path is typed. */
 export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFolderPickerProps) {
@@ -37,7 +40,8 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
   }
 
   function withTyped(use: (path: string) => unknown): unknown {
-    const path = typed.trim();
+    const path = tidyPath(typed.trim());
+    setTyped(path);
     return isAbsolutePath(path) ? use(path) : setWrong(true);
   }
 
@@ -71,6 +75,7 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
         }
       >
         <InputGroup
+          ref={selectAll}
           className="code"
           spellCheck={false}
           value={typed}
