@@ -184,6 +184,21 @@ test('a side task that was not written keeps its dialog', async () => {
   await within(screen.getByRole('dialog')).findByText('Could not save the configuration');
 });
 
+test('a side task at a server of one’s own needs its address and a model; a vendor’s usual one may do', async () => {
+  const { calls } = await open('Auxiliary tasks', {
+    getAuxiliaryConfig: () => [{ task: 'curator', provider: 'custom', model: '', baseUrl: '' }],
+    setAuxiliaryTask: () => true,
+  });
+  await press('Curator');
+  await press('Save');
+  await screen.findByText(/^Enter the server’s address/);
+  screen.getByText(/^Enter a model/);
+  enter(screen.getByLabelText('Provider'), 'deepseek');
+  await press('Save');
+  await waitFor(() => expect(calls('setAuxiliaryTask')).toHaveLength(1));
+  expect(calls('setAuxiliaryTask')[0]?.[1]).toMatchObject({ provider: 'deepseek', model: '' });
+});
+
 test('a side task at a vendor for which the user has a key gets the provider that reads it', async () => {
   const { calls } = await open('Auxiliary tasks', {
     getEnv: () => ({ QUORVEL_BYOK_GLM_API_KEY: 'mine' }),

@@ -30,7 +30,7 @@ export {
 } from './offered.ts';
 export { withOwnKey } from './own-key.ts';
 export { OAUTH_PROVIDERS, PROVIDERS } from './providers.ts';
-export { showsAddress, withProvider } from './route/draft.ts';
+export { missingIn, showsAddress, withProvider } from './route/draft.ts';
 export type { RouteEditor } from './route/editor.ts';
 export { RouteFields, RouteNotice } from './route/route-fields.tsx';
 export { useRouteEditor } from './route/use-route-editor.ts';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { addressAfterChoice, ModelField, takesAddress, withOwnKey } from '../../providers/index.ts';
+import { addressAfterChoice, ModelField, missingIn, takesAddress, withOwnKey } from '../../providers/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
@@ -22,9 +22,15 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
   const [failure, setFailure] = useState<{ reason: string }>();
   const { provider, model, baseUrl } = route;
   const hasAddress = takesAddress(provider);
+  const [checked, setChecked] = useState(false);
+  // The engine knows the usual model of a vendor, but nothing of a server of the user's own.
+  const missing = hasAddress ? missingIn(route) : [];
+  const errorOf = (field: 'baseUrl' | 'model') =>
+    checked && missing.includes(field) ? t(`providers.missing.${field}`) : undefined;
 
   async function save() {
-    if (!open) return; // While it fades out, its button is still there.
+    setChecked(true);
+    if (!open || missing.length > 0) return; // While it fades out, its button is still there.
     setFailure(undefined);
     const answer = await withOwnKey(route, profile)
       .then((saved) => window.ostrelAPI.setAuxiliaryTask(config.task, saved, profile))
@@ -56,7 +62,7 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
         />
       </Field>
       {hasAddress && (
-        <Field label={t('constants.auxiliaryBaseUrlLabel')}>
+        <Field label={t('constants.auxiliaryBaseUrlLabel')} error={errorOf('baseUrl')}>
           <Input
             className="code"
             spellCheck={false}
@@ -70,6 +76,7 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
         <ModelField
           label={t('constants.auxiliaryModelLabel')}
           placeholder={t('models.sideTaskModelPlaceholder')}
+          error={errorOf('model')}
           value={model}
           onChange={(next) => setRoute({ ...route, model: next })}
           query={{ provider, baseUrl: hasAddress ? baseUrl : undefined, profile, enabled: open }}
