@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from 'react';
-import type { McpResult, McpServer } from '../../../shared/engine/mcp.ts';
+import { MCP_SCOPE_CHANGED, type McpResult, type McpServer } from '../../../shared/engine/mcp.ts';
 import { useI18n } from '../../i18n/index.ts';
 import {
   Banner,
@@ -11,8 +11,10 @@ import {
   LoadFailure,
   SearchInput,
   Skeleton,
+  toast,
   useConfirm,
 } from '../../ui/index.ts';
+import { useMounted } from '../../use-mounted.ts';
 import { AddServerDialog } from './add-dialog.tsx';
 import { type CatalogProps, EngineCatalog } from './engine-catalog.tsx';
 import { McpCatalog } from './registry-catalog.tsx';
@@ -48,6 +50,7 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
   const [filter, setFilter] = useState('');
   const [adding, setAdding] = useState(false);
   const [browsing, setBrowsing] = useState(false);
+  const isMounted = useMounted();
   const [notice, setNotice] = useState<{ tone: 'ok' | 'bad'; text: string }>();
   const [confirm, question] = useConfirm();
   const shown = list.servers?.filter(({ name, detail }) =>
@@ -57,7 +60,11 @@ function McpManagementSession({ profile, profileLabel, catalogAllowed }: McpMana
   async function act(change: McpChange, done: (result: McpResult) => string) {
     setNotice(undefined);
     const outcome = await list.change(change);
-    setNotice(outcome.failure ? { tone: 'bad', text: outcome.failure } : { tone: 'ok', text: done(outcome) });
+    const { failure, error } = outcome;
+    const told = failure ? { tone: 'bad' as const, text: failure } : { tone: 'ok' as const, text: done(outcome) };
+    if (isMounted()) setNotice(told);
+    // A test may take a minute, and the user looks elsewhere meanwhile. Another list's servers are another matter.
+    else if (error !== MCP_SCOPE_CHANGED) toast(`${change.name}: ${told.text}`, { tone: told.tone });
     return outcome;
   }
 

@@ -3,6 +3,8 @@ import { MCP_SCOPE_CHANGED, type McpResult } from '../../../shared/engine/mcp.ts
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
+import { createStore, useStore } from '../../store.ts';
+import { useMounted } from '../../use-mounted.ts';
 import { useReading } from '../../use-reading.ts';
 
 export interface McpChange {
@@ -21,10 +23,16 @@ const REGISTRY_REFUSALS = [
   [/^(Invalid registry|Registry (selection|path)|MCP manifest) /, 'mcp-entry-unusable'],
 ] as const;
 
+/** Counts the changes whose list had gone before they ended. The list that came since must be read again by itself. */
+const lateChanges = createStore(0);
+
 /** A profile's servers, and the one way to change them: one at a time, and the list is read again after each. */
 export function useMcpServers(profile: string) {
   const { t } = useI18n();
-  const listing = useReading(useCallback(() => window.ostrelAPI.listMcpServers(profile), [profile]));
+  const isMounted = useMounted();
+  const late = useStore(lateChanges);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a late change asks again.
+  const listing = useReading(useCallback(() => window.ostrelAPI.listMcpServers(profile), [profile, late]));
   const [busy, setBusy] = useState<string>();
 
   /** A code in the user's words; anything else follows the sentence of `failedKey`. */
@@ -41,7 +49,8 @@ export function useMcpServers(profile: string) {
       const reply = await send(listing.value?.scope ?? '').catch(
         (error): McpResult => ({ success: false, error: refusalOf(error) }),
       );
-      await listing.reload();
+      if (isMounted()) await listing.reload();
+      else lateChanges.update((count) => count + 1);
       return reply;
     });
     return result.success ? result : { ...result, failure: explain(result.error ?? '', failedKey, name) };
