@@ -84,15 +84,21 @@ test.each([
   expect([managedSkillView(status, 'default').state, managedSkillView(status, 'work').state]).toEqual([own, other]);
 });
 
-test('hiding the page drops the reply under way, and keeps the search', async () => {
+test('hiding the page drops the reply under way, but not what it changed, and keeps the search', async () => {
   const reply = Promise.withResolvers();
-  const { setVisible } = show({ installFromPlaza: () => reply.promise });
+  let isThere = false;
+  const { setVisible } = show({
+    installFromPlaza: () => reply.promise,
+    getSkillCatalog: () => (isThere ? [skill('poem', 'poem', 'plaza')] : []),
+  });
   fireEvent.click(await screen.findByRole('button', { name: 'Install' }));
   fireEvent.change(screen.getByRole('searchbox'), { target: { value: 'po' } });
   setVisible(false);
   setVisible(true);
-  await act(async () => reply.resolve({ success: true, needsRestart: false }));
   await screen.findByText('Available · 1 matches / 1 total');
+  isThere = true;
+  await act(async () => reply.resolve({ success: true, needsRestart: false }));
+  await screen.findByText('Installed · 1 matches / 1 total');
   expect(screen.queryByText(/Installed “poem”/)).toBeNull();
 });
 

@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { toast } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { failureText, rejection } from '../failure-text.ts';
+import { lateActions } from './use-skill-lists.ts';
 
 export interface Action {
   verb: 'installed' | 'updated' | 'removed';
@@ -49,7 +50,7 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
     const place = isImport(action) ? 'importError' : 'error';
     say({ canUseInstalled: false, error: undefined, [place]: undefined });
     const reply = await action.request().catch((failure) => ({ success: false as const, ...rejection(failure) }));
-    if (!isCurrent()) return;
+    if (!isCurrent()) return lateActions.update((count) => count + 1);
     if (reply?.success) {
       const { verb, version } = action;
       const name = ('name' in reply && reply.name) || action.name;

@@ -1,6 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
+import { createStore, useStore } from '../../store.ts';
 import { useLatest } from '../../use-latest.ts';
 import type { Loaded } from './lists.ts';
+
+/** Counts the actions whose page was hidden before they ended: one that was read meanwhile may lack their result. */
+export const lateActions = createStore(0);
 
 /** The installed skills and the marketplace's. Each shows as soon as it is read; only the newest load counts. */
 export function useSkillLists(profile: string): [Loaded, load: () => Promise<void>] {
@@ -24,6 +28,8 @@ export function useSkillLists(profile: string): [Loaded, load: () => Promise<voi
     take({ loading: false });
   }, [profile, begin]);
 
-  useEffect(() => void load(), [load]);
+  const late = useStore(lateActions);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a late action asks again.
+  useEffect(() => void load(), [load, late]);
   return [loaded, load];
 }
