@@ -48,7 +48,8 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     relayTokenArrived: (): void => void renewal.handTokenToGateways(),
   });
   const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
-  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootOfGuestsAccount);
+  const outbox = createOutbox();
+  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootOfGuestsAccount, outbox.forgetReturned);
   const exit = createRootExit(app, dashboards);
   const rootExit: RootExit = {
     ...exit,
@@ -118,7 +119,6 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send,
     captureLease,
   });
-  const outbox = createOutbox();
   const boxes: Boxes = createBoxes({
     dashboards,
     rootUnavailable,

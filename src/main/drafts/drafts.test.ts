@@ -8,12 +8,15 @@ const home = useTestHome();
 const FILE = 'desktop-drafts.json';
 const draft = (text: string): OpenTab => ({ profile: 'default', sessionId: null, draft: text });
 
+const forgetReturned = vi.fn();
+
 /** A Quorvel of this data root, until it ends; a guest's, if `account` is the root that a sign-in leads to. */
 function launch(account?: string) {
   let leaves = true;
   const drafts = createDrafts(
     () => leaves,
     () => account,
+    forgetReturned,
   );
   const kept = drafts.handlers['kept-drafts'] as () => OpenTab[];
   return {
@@ -76,15 +79,22 @@ test('what a guest typed into new chats waits in the account that they sign in t
     { ...draft('Write to Anna'), choices: { folder: '/letters', route: managed } },
     { ...draft('And to Ben'), profile: 'research', choices: { route: own } },
     { ...draft('Go on'), sessionId: 'of-the-guest' },
+    { profile: 'default', sessionId: null, whole: 'It came back' },
   ];
   drafts.note(undefined, typed.slice(1));
   leave();
   leave();
   drafts.note(undefined, typed); // the window is still there
   expect(launch().sees()).toEqual(['Go on']);
+  expect(forgetReturned).toHaveBeenCalled();
 
   expect(statSync(home.path('account', FILE)).mode & 0o777).toBe(0o600);
-  expect(open().kept()).toEqual([draft('Of the account'), typed[0], { ...draft('And to Ben'), choices: {} }]);
+  expect(open().kept()).toEqual([
+    draft('Of the account'),
+    typed[0],
+    { ...draft('And to Ben'), choices: {} },
+    { ...draft('It came back'), choices: {} },
+  ]);
 });
 
 test('a guest’s text stays where it was typed if the account’s root can’t take it', () => {

@@ -16,8 +16,15 @@ import { isMissing, replaceFile } from '../roots/index.ts';
 const fileIn = (root: string): string => join(root, 'desktop-drafts.json');
 const file = (): string => fileIn(enginePaths.OSTREL_HOME);
 
-/** `isLeavingRoot` tells whether the next launch opens another root; the second names that one if a guest has signed in. */
-export function createDrafts(isLeavingRoot: () => boolean, rootOfGuestsAccount: () => string | undefined) {
+/**
+ * `isLeavingRoot` tells whether the next launch opens another root; the second names that one if a guest has signed in.
+ * `forgetReturned` removes what this root keeps of messages that came back into new chats.
+ */
+export function createDrafts(
+  isLeavingRoot: () => boolean,
+  rootOfGuestsAccount: () => string | undefined,
+  forgetReturned: () => void,
+) {
   let typed: readonly OpenTab[] = [];
   /** Those of the last time, until the page counts them among its own. */
   let earlier: readonly OpenTab[] | undefined;
@@ -29,7 +36,9 @@ export function createDrafts(isLeavingRoot: () => boolean, rootOfGuestsAccount: 
   function write(): void {
     const isNew = ({ sessionId }: OpenTab) => sessionId === null;
     const taken = account && store(account.file, [...account.waiting, ...typed.filter(isNew).map(forAccount)]);
-    store(file(), [...(earlier ?? []), ...typed.filter((draft) => !taken || !isNew(draft))]);
+    const staying = typed.filter((draft) => !taken || !isNew(draft)).map(({ whole: _, ...draft }) => draft);
+    store(file(), [...(earlier ?? []), ...staying.filter(({ draft }) => draft !== undefined)]);
+    if (taken) forgetReturned();
   }
 
   const handlers: Handlers<typeof draftChannels> = {
@@ -74,10 +83,15 @@ function store(file: string, drafts: readonly OpenTab[]): boolean {
 }
 
 /** The guest's agents and own models stay behind; a model of the account's is what they may have signed in for. */
-function forAccount({ choices, ...draft }: OpenTab): OpenTab {
+function forAccount({ choices, whole, ...draft }: OpenTab): OpenTab {
   const { route, ...others } = choices ?? {};
   const isManaged = route && !route.baseUrl && explicitManagedProviderSlot(route.provider);
-  return { ...draft, profile: 'default', choices: { ...others, ...(isManaged && { route }) } };
+  return {
+    ...draft,
+    ...(whole !== undefined && { draft: whole }),
+    profile: 'default',
+    choices: { ...others, ...(isManaged && { route }) },
+  };
 }
 
 function read(file: string): OpenTab[] {
@@ -92,5 +106,5 @@ function read(file: string): OpenTab[] {
 const isDraft = (value: unknown): value is OpenTab =>
   isRecord(value) &&
   typeof value.profile === 'string' &&
-  typeof value.draft === 'string' &&
+  typeof (value.draft ?? value.whole) === 'string' &&
   (value.sessionId === null || typeof value.sessionId === 'string');

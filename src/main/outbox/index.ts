@@ -98,6 +98,12 @@ export function createOutbox() {
 
   return {
     handlers,
+    /** What came back into new chats, whose texts have gone along with the guest who wrote them. */
+    forgetReturned(): void {
+      const engine = enginePlaceOf(getConnectionConfig());
+      for (const message of readMessages())
+        if (message.isBack && message.sessionId === null && message.engine === engine) removeMessage(message.id);
+    },
     /** The engines are about to end under the page, which can't tell any more who has what. The next start asks the store. */
     close(): void {
       closed = true;

@@ -21,6 +21,8 @@ export interface OpenTab {
   active?: true;
   /** What was typed there, and not sent. */
   draft?: string;
+  /** The same with what was sent before and came back, which is kept elsewhere in this data root. */
+  whole?: string;
   /** The names of the files that were attached to it. They themselves are kept nowhere. */
   files?: string[];
   choices?: ChatChoices;

@@ -28,12 +28,13 @@ export function createOpenTabs(
    * What was sent and came back there is kept elsewhere, and would stand there twice. A password is kept nowhere, and of
    * files only the names.
    */
-  function typedIn(runId: string): Pick<OpenTab, 'draft' | 'files'> {
+  function typedIn(runId: string): Pick<OpenTab, 'draft' | 'whole' | 'files'> {
     const draft = state.drafts.bindings.get(runId)?.read();
     if (!draft) return {};
     const { text, attachments } = state.outboxOf(runId).addedTo(draft);
     const files = attachments.length > 0 && { files: attachments.map(({ name }) => name) };
-    return { draft: (!draft.withheld && text) || (files ? '' : undefined), ...files };
+    const whole = !draft.withheld && draft.text !== text && { whole: draft.text };
+    return { draft: (!draft.withheld && text) || (files ? '' : undefined), ...whole, ...files };
   }
 
   function note(): void {
@@ -44,7 +45,8 @@ export function createOpenTabs(
     const open = runs.flatMap((run): OpenTab[] => {
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
       const typed = typedIn(runId);
-      if (sessionId === null ? typed.draft === undefined : !isSameEngine(run.engine, engine)) return [];
+      const isEmpty = typed.draft === undefined && typed.whole === undefined;
+      if (sessionId === null ? isEmpty : !isSameEngine(run.engine, engine)) return [];
       const active = runId === activeRunId && { active: true as const };
       const cutOff = run.loading || run.cutOff;
       const choices = sessionId === null ? { choices: { ...run.activity.choices } } : {};
@@ -56,7 +58,9 @@ export function createOpenTabs(
       // Full or switched off: after a crash the tabs have to be opened by hand.
     }
     // Their data root may be left: nothing that is cut off there can be taken up again.
-    const drafts = open.filter(({ draft }) => draft !== undefined).map(({ cutOff: _, ...tab }) => tab);
+    const drafts = open
+      .filter(({ draft, whole }) => draft !== undefined || whole !== undefined)
+      .map(({ cutOff: _, ...tab }) => tab);
     const now = JSON.stringify(drafts);
     if (now !== noted) window.ostrelAPI.noteDrafts(drafts);
     noted = now;
@@ -76,7 +80,7 @@ export function createOpenTabs(
     const lost = [...left, ...typed].flatMap(({ files = [] }) => files);
     if (lost.length > 0)
       toast(t('chat.attachAgain', undefined, { names: lost.join(', ') }), { tone: 'warn', durationMs: null });
-    for (const { active, draft, choices, files: _, ...tab } of [...left, ...typed]) {
+    for (const { active, draft, choices, files: _, whole: __, ...tab } of [...left, ...typed]) {
       if (tab.sessionId === null && !draft) continue;
       const stored = tab.sessionId !== null && { ...tab, engine, closeUnknown: true };
       const activity = new ChatRunActivity(choices);
