@@ -94,7 +94,7 @@ test('a new agent comes with its looks, and its schedules go on', async () => {
   const agreed = await questionOf(backup.success ? backup.path : '');
   const runtimes = { ...parts.runtimes, restartGateway: started };
   await runOstrelImport({ ...parts, runtimes }, () => true, backup.success ? backup.path : '', undefined, agreed);
-  expect(started.mock.calls).toEqual([['work']]);
+  await vi.waitFor(() => expect(started.mock.calls).toEqual([['work']]));
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 

@@ -87,7 +87,8 @@ export async function runOstrelImport(
     // One that is chosen now starts by that. The question has named what these will do by themselves.
     const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
     const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
-    if (current()) await resumeGateways(parts.runtimes, notePausedGateways(begin));
+    // Not waited for: with many agents that takes minutes, and all that was brought is there.
+    if (current()) void resumeGateways(parts.runtimes, notePausedGateways(begin));
     return { success: true as const, agents, failures, ...(isActive && { active }) };
   };
   return withBackup(archive, profile, importAgreed, look);

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { AppModal, AppModalTitle, Badge, Banner, Button, Empty, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { onWindowEvent } from '../../window-events.ts';
-import { AgentMarkdown, ColouredCode } from '../transcript/index.ts';
+import { AgentMarkdown, ColouredCode, DocumentFolderContext } from '../transcript/index.ts';
 import { fileIcon, isBinaryFile, isImageFile, isMarkdownFile, languageOf } from './file-kinds.ts';
-import { displayName } from './paths.ts';
+import { displayName, parentPath } from './paths.ts';
 
 const MOST_BYTES = 102_400;
 
@@ -86,7 +86,7 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
         data-kind={isMarkdownFile(name) && shown.kind === 'text' ? 'prose' : shown.kind}
       >
         {shown.kind === 'loading' && <Spinner label={t('chat.worktree.loading')} />}
-        {shown.kind === 'failed' && <Empty icon="alert" title={t('chat.worktree.errorLoading')} />}
+        {shown.kind === 'failed' && <Empty icon="alert" title={t('panels.fileUnreadable')} />}
         {shown.kind === 'binary' && (
           <Empty icon="file" title={t('chat.worktree.binaryCannotPreview')}>
             {opens && t('chat.worktree.binaryOpenHint')}
@@ -96,7 +96,9 @@ export function FileViewer({ filePath, canOpen, onClose }: FileViewerProps) {
         {shown.kind === 'text' &&
           (isMarkdownFile(name) ? (
             <div className="prose">
-              <AgentMarkdown>{shown.content}</AgentMarkdown>
+              <DocumentFolderContext value={parentPath(filePath)}>
+                <AgentMarkdown>{shown.content}</AgentMarkdown>
+              </DocumentFolderContext>
             </div>
           ) : (
             <pre>

@@ -173,6 +173,7 @@ test.each([
   ['/etc/100%.txt#L4', null, '/etc/100%.txt'],
   ['src/app.ts', null, undefined],
   ['/home/C#/Program.cs#L4-L9', null, '/home/C#/Program.cs'],
+  ['../a/./b.md', '/work/docs', '/work/a/b.md'],
   ['/%2Fhost/share/x', null, undefined],
   ['\\\\host\\share\\x', '/work', undefined],
   ['#below', '/work', undefined],

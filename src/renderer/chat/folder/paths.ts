@@ -25,8 +25,13 @@ export function linkedFile(link: string, folder: string | null): string | undefi
     path = decodeURIComponent(written);
   } catch {} // A name with a plain "%".
   if (path === '' || path.startsWith('#') || /^[\\/]{2}/.test(path)) return undefined;
-  if (isAbsolutePath(path)) return path;
-  return folder === null ? undefined : childPath(folder, path.replace(/^(?:\.[\\/])+/, ''));
+  if (isAbsolutePath(path)) return withoutDots(path);
+  return folder === null ? undefined : withoutDots(childPath(folder, path));
+}
+
+function withoutDots(path: string): string {
+  const shorter = path.replace(/([\\/])(?:\.|(?!\.\.[\\/])[^\\/]+[\\/]\.\.)[\\/]/, '$1');
+  return shorter === path ? path : withoutDots(shorter);
 }
 
 /** A root is its own parent. */

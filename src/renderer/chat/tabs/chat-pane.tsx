@@ -22,7 +22,9 @@ export function ChatPane(props: ChatPaneProps) {
   const { tabs, shown, backendUpdateRunning = false, onLocalBackendFailure, onOpenWorkScenarios } = props;
   const { mounted, activeRunId, opening } = useChatTabs(tabs);
   useLayoutEffect(() => tabs.dropSeeds(mounted), [tabs, mounted]);
-  useEffect(() => tabs.handleInSight(shown ? activeRunId : undefined), [tabs, shown, activeRunId]);
+  // While a chosen chat is read, nobody looks at the one that still stands there.
+  const inSight = shown && !opening ? activeRunId : undefined;
+  useEffect(() => tabs.handleInSight(inSight), [tabs, inSight]);
   useStrayKeys(shown, tabs.handleStrayKey);
   return (
     <AfterChoiceContext value={tabs.handleChosenBeside}>

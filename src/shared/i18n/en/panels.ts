@@ -6,6 +6,7 @@ export const panelsEn = {
   pathNotAbsolute: 'Enter the whole path, beginning with / or a drive letter.',
   folderMissing: 'This folder doesn’t exist or can’t be opened.',
   files: 'Files',
+  fileUnreadable: 'This file can’t be shown. It may have gone, or lie on another machine.',
   cannotOpenFile: 'Couldn’t open this file on this computer.',
   place: { local: 'local', ssh: 'ssh', remote: 'remote' },
   web: {

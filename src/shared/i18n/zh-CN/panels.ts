@@ -6,6 +6,7 @@ export const panelsZh = {
   pathNotAbsolute: '输入完整路径，以 / 或盘符开头。',
   folderMissing: '此文件夹不存在或无法打开。',
   files: '文件',
+  fileUnreadable: '无法显示此文件。它可能已被移走，或在另一台机器上。',
   cannotOpenFile: '无法在这台电脑上打开此文件。',
   place: { local: '本机', ssh: 'SSH', remote: '远端' },
   web: {

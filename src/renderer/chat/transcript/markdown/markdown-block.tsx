@@ -1,7 +1,7 @@
 import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import { useI18n } from '../../../i18n/index.ts';
-import { ErrorBoundary } from '../../../ui/index.ts';
+import { ErrorBoundary, toast } from '../../../ui/index.ts';
 import { raise } from '../../../window-events.ts';
 import { describeImageSrc, type MediaSegment, MediaSegmentView } from '../../media/index.ts';
 import { CodeBlock } from './code-block.tsx';
@@ -10,6 +10,9 @@ import { type ReadingOptions, readingOf } from './reading.ts';
 import { cellStyle } from './table-cells.ts';
 
 const BlockContext = createContext<{ id: string; media: readonly MediaSegment[] }>({ id: '', media: [] });
+
+/** Where the document lies that is shown, for its links to others. */
+export const DocumentFolderContext = createContext('');
 
 interface MarkdownBlockProps extends ReadingOptions {
   text: string;
@@ -102,6 +105,8 @@ function showInText(link: HTMLElement, place: string): void {
 
 /** The window itself never goes anywhere. A page that shows web addresses takes the event; else the browser does. */
 function Link({ id, href = '', children }: { id?: string; href?: string; children: ReactNode }) {
+  const { t } = useI18n();
+  const folder = useContext(DocumentFolderContext);
   const protocol = href && URL.parse(href, 'https://relative.invalid')?.protocol;
   if (protocol !== 'https:' && protocol !== 'http:' && protocol !== 'mailto:') return <span>{children}</span>;
 
@@ -109,8 +114,11 @@ function Link({ id, href = '', children }: { id?: string; href?: string; childre
     event.preventDefault();
     if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
     if (href.startsWith('#')) return showInText(event.currentTarget, href);
-    const isTaken = protocol !== 'mailto:' && raise('web-preview:navigate', href);
-    if (!isTaken && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
+    const isRelative = !URL.canParse(href) && !/^(?:\/|www\.)/i.test(href);
+    const address = isRelative && folder ? `${encodeURI(folder)}/${href}` : href;
+    if (protocol !== 'mailto:' && raise('web-preview:navigate', address)) return;
+    if (URL.canParse(href)) void window.ostrelAPI.openExternal(href);
+    else toast(t('panels.cannotOpenFile'), { tone: 'bad' });
   }
   return (
     <a id={id} href={href} data-tip={href.startsWith('#') ? undefined : href} onClick={follow}>
