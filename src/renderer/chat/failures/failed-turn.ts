@@ -1,4 +1,10 @@
-import { type ChatMessage, type ChatTurn, closeToolObservations, withActiveAssistant } from '../rows/index.ts';
+import {
+  type ChatMessage,
+  type ChatTurn,
+  closeToolObservations,
+  withActiveAssistant,
+  withoutOvertakenDoubts,
+} from '../rows/index.ts';
 import { formatErrorMessage, isTopUpDue, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
 
 /** Shows the turn as failed, in the words for its failure. */
@@ -9,7 +15,7 @@ export function markActiveTurnFailed(
   context: TurnErrorContext,
 ): ChatMessage[] {
   const provider = refusedProvider(error);
-  return withActiveAssistant(closeToolObservations(rows, turn), turn, 'failed', {
+  const failed = withActiveAssistant(closeToolObservations(rows, turn), turn, 'failed', {
     error: formatErrorMessage(error, context),
     pending: false,
     localOnly: true,
@@ -17,4 +23,5 @@ export function markActiveTurnFailed(
     ...(isTopUpDue(error, context) && { errorAction: { kind: 'top-up' } }),
     ...(provider && { errorAction: { kind: 'switch-to-custom', provider } }),
   });
+  return withoutOvertakenDoubts(failed);
 }

@@ -21,6 +21,7 @@ export {
 export { dbItemsToChatMessages } from './from-history.ts';
 export { insertRow, mayHold } from './marks.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
+export { withoutOvertakenDoubts } from './merge/endings.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
 export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn, withAsidesRead } from './place.ts';
 export { questionRow } from './questions.ts';

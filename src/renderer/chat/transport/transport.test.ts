@@ -365,6 +365,32 @@ test('the store is not merged into what the engine streams, but once it is silen
   await vi.waitFor(() => expect(chat.read()[1]).toBe('agent Half, and whole.'));
 });
 
+test('a connection that is lost twice under one answer says so once, and not at all once the answer is there', async () => {
+  const chat = openPage({ connectionMode: 'remote' });
+  vi.stubGlobal('ostrelAPI', { ...main, dashboardStatus: async () => ({ running: true }) });
+  await chat.send('One');
+  start('t1');
+  const lose = async () => {
+    engine.methods['session.resume'] = () => refuse(5000, 'out of order');
+    engine.drop();
+    await vi.waitFor(() => expect(chat.page.loading).toBe(false));
+    expect(chat.read()).toEqual(['user One', `agent  ✗ ${LOST}`]);
+  };
+  const comeBack = async () => {
+    engine.methods['session.resume'] = () => ({ session_id: 'a1b2c3d4', running: true, info: sessionInfo() });
+    await chat.transport.getCommandCatalog();
+    expect(chat.page.loading).toBe(true);
+  };
+  await lose();
+  await comeBack();
+  await lose();
+  await comeBack();
+  complete('t1', 'First.');
+  store('One', 'First.');
+  report(false);
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user One', 'agent First.']));
+});
+
 test('a connection lost under a turn of the engine’s own is made anew at once', async () => {
   const chat = openPage();
   await chat.send('One');

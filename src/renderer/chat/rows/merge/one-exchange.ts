@@ -5,6 +5,7 @@ import {
   isAssistantTerminalLocal,
   isBubbleMessage,
 } from '../../../conversation/index.ts';
+import { withoutEnding } from './endings.ts';
 import { type Exchange, isAnswer, isAnswered } from './exchanges.ts';
 import { isSyntheticLiveToolMessage, isToldThought, reconciliationKey, toolNameMatchKey } from './keys.ts';
 
@@ -55,18 +56,6 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver
 /** A stop before the agent had said anything. */
 const isStop = (row: ChatMessage): boolean =>
   isBubbleMessage(row) && row.localOnly === true && row.interrupted === true;
-
-/** What the bubble said before it failed or was stopped, to be paired like any answer. */
-function withoutEnding({
-  error,
-  errorAction,
-  interrupted,
-  localOnly,
-  outcomeUnknown,
-  ...said
-}: BubbleMessage): ChatMessage[] {
-  return said.content.trim() === '' ? [] : [said];
-}
 
 /** The failure or the stop stands after all that is known of the turn, on its last words if these are the last. */
 function preserveLocalEnding(rows: ChatMessage[], ending: BubbleMessage): ChatMessage[] {

@@ -1,5 +1,6 @@
 import { type ChatMessage, isAssistantTerminalLocal, isBubbleMessage } from '../../../conversation/index.ts';
 import { beginsExchange, isAside } from '../place.ts';
+import { withoutOvertakenDoubts } from './endings.ts';
 import { alignExchanges, type Exchange, exchangesOf, isAnswer, isAnswered, rowsOf } from './exchanges.ts';
 import { isToldThought, reconciliationKey } from './keys.ts';
 import { reconcileStreamedWithDb } from './one-exchange.ts';
@@ -13,7 +14,7 @@ export function reconcileAfterDbRefresh(
   current: readonly ChatMessage[],
   stored: readonly ChatMessage[],
 ): ChatMessage[] {
-  const live = exchangesOf(current.filter((row) => !isAside(row)));
+  const live = exchangesOf(withoutOvertakenDoubts(current).filter((row) => !isAside(row)));
   const recorded = exchangesOf(withResultsAtCalls(withoutCallRows(stored, current).filter((row) => !isAside(row))));
   const twins = alignExchanges(live, recorded);
 
