@@ -9,7 +9,7 @@ import type { BackgroundTasks } from './side/background.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
 import { replaceWords } from './turn-failure.ts';
-import { disconnect, isQuiet, start } from './turns.ts';
+import { disconnect, hasWork, isQuiet, start } from './turns.ts';
 import { takeUnreceipted } from './unreceipted.ts';
 
 /** A connection that doesn't hold this long isn't made anew by itself: an engine that drops it would be called for ever. */
@@ -74,6 +74,7 @@ async function follow(tab: Tab, connection: Connection, background: BackgroundTa
 
 async function giveUp(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
   const { identity } = tab;
+  tab.looks = {}; // They begin once the line is back.
   endWork(tab);
   void background.recover(null);
   if (tab.options.connectionMode !== 'local') {
@@ -94,13 +95,13 @@ export async function comeBack(tab: Tab, connection: Connection): Promise<void> 
   await lookAgain(tab);
 }
 
-/** The store may come to know later how a turn ended. */
+/** The store may come to know later how a turn ended. While the engine works on, that is still to come. */
 async function lookAgain(tab: Tab): Promise<void> {
   const { identity } = tab;
   const looks = {};
   tab.looks = looks;
-  for (const ms of LOOK_AFTER_MS) {
-    await pause(ms);
+  for (let round = 0; round < LOOK_AFTER_MS.length || (hasWork(tab.turns) && hasDoubts(tab)); round++) {
+    await pause(LOOK_AFTER_MS[round] ?? LOOK_AFTER_MS.at(-1) ?? 0);
     if (identity !== tab.identity || looks !== tab.looks) return;
     await resolveDoubts(tab);
   }

@@ -365,7 +365,9 @@ test('the store is not merged into what the engine streams, but once it is silen
   await vi.waitFor(() => expect(chat.read()[1]).toBe('agent Half, and whole.'));
 });
 
-test('a connection that is lost twice under one answer says so once, and not at all once the answer is there', async () => {
+test('a connection that is lost twice under one answer says so once, and looks until the answer is there', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const chat = openPage({ connectionMode: 'remote' });
   vi.stubGlobal('ostrelAPI', { ...main, dashboardStatus: async () => ({ running: true }) });
   await chat.send('One');
@@ -374,6 +376,7 @@ test('a connection that is lost twice under one answer says so once, and not at 
     engine.methods['session.resume'] = () => refuse(5000, 'out of order');
     engine.drop();
     await vi.waitFor(() => expect(chat.page.loading).toBe(false));
+    chat.transport.endLooking(); // The page has nothing to look for.
     expect(chat.read()).toEqual(['user One', `agent  ✗ ${LOST}`]);
   };
   const comeBack = async () => {
@@ -385,6 +388,8 @@ test('a connection that is lost twice under one answer says so once, and not at 
   await comeBack();
   await lose();
   await comeBack();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(chat.read()).toEqual(['user One', `agent  ✗ ${LOST}`]);
   complete('t1', 'First.');
   store('One', 'First.');
   report(false);

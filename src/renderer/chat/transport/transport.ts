@@ -79,6 +79,8 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
       background.forget();
       forgetSession(tab);
       tab.setTurns(NO_TURNS);
+      tab.looks = null;
+      endLooking(tab);
       tab.options.setToolProgress(null);
     },
 
