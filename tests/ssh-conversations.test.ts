@@ -101,4 +101,13 @@ describe.skipIf(!hasSshd)('the conversations of an SSH host in the window', () =
     ({ page } = await ssh.start());
     expect(await again()).toEqual({ requested: 1, deleted: 1 });
   });
+
+  test('one that begins with a skill is called what was typed, though no engine is installed here', async () => {
+    await page.keyboard.press('Control+n');
+    await say(page, '/plain-words Utilise it');
+    await row('/plain-words Utilise it').waitFor();
+    await page.reload();
+    await row('/plain-words Utilise it').click();
+    await page.getByRole('main').getByText('/plain-words Utilise it').filter({ visible: true }).waitFor();
+  });
 });

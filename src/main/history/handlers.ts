@@ -29,6 +29,7 @@ import {
   persistSessionContinuation,
   persistSessionLocalError,
   persistTypedWords,
+  persistTypedWordsWithoutStore,
   withdrawSessionLocalErrors,
 } from './overlays/index.ts';
 import { createCachedSessions, createSessionSearch, listSessions } from './sessions/index.ts';
@@ -101,8 +102,11 @@ export function createHistoryHandlers(deps: HistoryDeps): Served<typeof historyC
       'withdraw-session-local-errors': (id, prompts, since, profile) =>
         keepInStore(named(profile), (db) => withdrawSessionLocalErrors(db, id, prompts, since)),
       'record-typed-words': async (id, words, profile) => {
-        await keepWithConversation(named(profile), (db) => persistTypedWords(db, id, words));
-        if (connection().mode === 'local') await cached.nameAfterTypedWords(id, words, named(profile));
+        const isKept = await keepInStore(named(profile), (db) => persistTypedWords(db, id, words));
+        if (connection().mode !== 'local') {
+          if (!isKept) persistTypedWordsWithoutStore(named(profile), id, words);
+        } else if (!isKept) throw new Error('session-store-unavailable');
+        else await cached.nameAfterTypedWords(id, words, named(profile));
       },
       'record-session-background-exchange': (id, exchange, profile) =>
         persistSessionBackgroundExchange(id, exchange, named(profile)),

@@ -16,7 +16,13 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
-import { closeDbConnection, findRuinedStore, persistPromptImageAttachments, settleHistory } from './index.ts';
+import {
+  closeDbConnection,
+  findRuinedStore,
+  namesAfterTypedWords,
+  persistPromptImageAttachments,
+  settleHistory,
+} from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
 
 let home: string;
@@ -465,6 +471,10 @@ describe('a conversation', () => {
       if (when === 'after') expect(await titles()).toEqual(['Follow these instructions … the mail']);
       await page['record-typed-words']('talk', words);
       expect(await titles()).toEqual([words.typed]);
+      // The list of an engine elsewhere knows but the beginning of a prompt.
+      const nameElsewhere = namesAfterTypedWords('default');
+      expect(nameElsewhere('talk', 'Follow these instructions … the mail')).toBe(words.typed);
+      expect(nameElsewhere('other', 'Follow these instructions … the mail')).toMatch(/^Follow/);
 
       engine.db.exec(`UPDATE sessions SET end_reason = 'compression', ended_at = 2000 WHERE id = 'talk'`);
       engine.session('later', { parent_session_id: 'talk', started_at: 2000 });

@@ -30,7 +30,7 @@ export { hasFinishedHistoryMarker } from './messages/finished.ts';
 export { decodeContent, getSessionMessageContentPage } from './messages/index.ts';
 export type { StoredMessageRow } from './messages/row.ts';
 export { LONGEST_TURN, MESSAGE_BYTES, overlaysWithin, SLICE_BYTES } from './messages/slice.ts';
-export { loadProfileSessionBackgroundTaskIds } from './overlays/index.ts';
+export { loadProfileSessionBackgroundTaskIds, namesAfterTypedWords } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
 export { claimSessionForDesktop } from './sessions/claim.ts';
 export { wholeCount } from './sessions/list.ts';

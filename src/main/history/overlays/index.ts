@@ -5,4 +5,9 @@ export type { SessionOverlays } from './session-overlays.ts';
 export { deleteSessionOverlays, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
 export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 export { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';
-export { persistTypedWords, typedWords } from './typed-words.ts';
+export {
+  namesAfterTypedWords,
+  persistTypedWords,
+  persistTypedWordsWithoutStore,
+  typedWords,
+} from './typed-words.ts';

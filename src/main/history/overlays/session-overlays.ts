@@ -10,7 +10,7 @@ import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalErro
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
 import { mergeSessionLocalErrors, type Period } from './merge-local-errors.ts';
 import { deleteStoredBackgroundExchanges } from './sidecar.ts';
-import { deleteTypedWords, typedWords } from './typed-words.ts';
+import { deleteTypedWords, typedWords, typedWordsWithoutStore } from './typed-words.ts';
 
 /** What the application adds to a conversation's stored history. */
 export interface SessionOverlays {
@@ -60,7 +60,8 @@ export function applySessionLocalOverlays(
     [],
     loadProfileSessionBackgroundExchanges(sessionId, profile),
   );
-  return mergeSessionOverlays(items, share({ continuation: [], exchanges, errors: [] }));
+  const typedFor = typedWordsWithoutStore(profile, sessionId);
+  return mergeSessionOverlays(items, share({ continuation: [], exchanges, errors: [], typedFor }));
 }
 
 /** Part of a conversation's deletion. */

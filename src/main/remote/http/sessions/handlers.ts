@@ -1,6 +1,7 @@
 import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import {
+  type CachedSession,
   isSessionSearchScope,
   matchesSessionListScope,
   type SessionListScope,
@@ -13,6 +14,7 @@ import {
   getSessionMessageContentPage,
   httpSessionFolderScope,
   loadProfileSessionBackgroundTaskIds,
+  namesAfterTypedWords,
   readHttpSessionContextFolders,
   remoteHistoryContentSource,
 } from '../../../history/index.ts';
@@ -28,6 +30,11 @@ import { remoteGetSessionMessageContentPage, remoteGetSessionMessages } from './
 import { remoteSearchSessions } from './search.ts';
 import type { RemoteSnapshots } from './snapshots.ts';
 
+function namedAfterTyped(profile: string): <Row extends Pick<CachedSession, 'id' | 'title'>>(row: Row) => Row {
+  const nameAfterTyped = namesAfterTypedWords(profile);
+  return (row) => ({ ...row, title: nameAfterTyped(row.id, row.title) });
+}
+
 const hiddenIn = (target: HttpTarget) => () => loadProfileSessionBackgroundTaskIds(target.profile);
 
 /** The stored conversations of an engine that answers HTTP, in the records that the local store gives. */
@@ -37,10 +44,10 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
 
   function listCached(target: HttpTarget, page: { limit?: number; offset?: number; scope?: SessionListScope }) {
     const { limit, offset, scope } = page;
-    const claimed = claimerFor(target);
+    const [claimed, named] = [claimerFor(target), namedAfterTyped(target.profile)];
     return listVisibleSessionPage(
       async (size, from) =>
-        (await snapshots.remoteListCachedSessions(target, size, from)).map((row) => claimed(row.id, row)),
+        (await snapshots.remoteListCachedSessions(target, size, from)).map((row) => named(claimed(row.id, row))),
       {
         hidden: hiddenIn(target),
         limit,
@@ -81,7 +88,11 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
       await followBegunHere(target, new Set(all.map(({ id }) => id)));
       return listCached(target, { scope });
     },
-    'follow-sessions': (ids, profile) => remoteFollowSessions(httpTarget(profile), ids),
+    async 'follow-sessions'(ids, profile) {
+      const target = httpTarget(profile);
+      const [found, named] = [await remoteFollowSessions(target, ids), namedAfterTyped(target.profile)];
+      return found.map(({ askedId, session }) => ({ askedId, session: named(session) }));
+    },
     'update-session-title': async (id, title, profile) =>
       snapshots.remoteUpdateSessionTitle(httpTarget(profile), id, title),
     async 'search-sessions'(query, limit, profile, asked) {

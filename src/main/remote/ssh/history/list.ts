@@ -10,6 +10,7 @@ import {
   historySql,
   LISTED_SESSION_COLUMNS,
   loadProfileSessionBackgroundTaskIds,
+  namesAfterTypedWords,
   sessionOrigin,
   wholeCount,
 } from '../../../history/index.ts';
@@ -43,7 +44,8 @@ def named(row):
     if not row["title"]:
         earlier = db.execute(${literal(historySql.EARLIER_SEGMENTS_SQL)}, [row["id"]]).fetchall()
         row["earlierTitle"] = next((segment["title"] for segment in earlier if segment["title"]), None)
-        row.update(db.execute(${literal(FIRST_WORDS_SQL)}, [(earlier or [row])[-1]["id"]]).fetchone() or {})
+        row["firstId"] = (earlier or [row])[-1]["id"]
+        row.update(db.execute(${literal(FIRST_WORDS_SQL)}, [row["firstId"]]).fetchone() or {})
     return row
 `;
 
@@ -66,6 +68,8 @@ interface Row extends Pick<SessionSummary, 'id' | 'source' | 'startedAt' | 'ende
   messageCount: number | null;
   lastActivityAt: number | null;
   earlierTitle?: string | null;
+  /** The session in which the conversation began. */
+  firstId?: string;
   words?: string | null;
 }
 
@@ -100,9 +104,13 @@ const listed = (row: Row) => ({
   model: row.model,
 });
 
-function cachedSession(row: Row): CachedSession {
-  const words = parseHistoryImageReferences(row.words ?? '')?.caption ?? row.words ?? '';
-  return { ...listed(row), title: row.title || row.earlierTitle || generateTitle(words, row.id), contextFolder: null };
+function cachedIn(profile: string): (row: Row) => CachedSession {
+  const nameAfterTyped = namesAfterTypedWords(profile);
+  return (row) => {
+    const words = parseHistoryImageReferences(row.words ?? '')?.caption ?? row.words ?? '';
+    const name = nameAfterTyped(row.firstId ?? row.id, generateTitle(words, row.id));
+    return { ...listed(row), title: row.title || row.earlierTitle || name, contextFolder: null };
+  };
 }
 
 /** By their last activity, the latest first. */
@@ -115,10 +123,11 @@ export const sshListSessions = async (archive: SshArchive, page: ListPage): Prom
   }));
 
 export const sshListCachedSessions = async (archive: SshArchive, page: ListPage): Promise<CachedSession[]> =>
-  (await readPage(archive, page)).map(cachedSession);
+  (await readPage(archive, page)).map(cachedIn(archive.profile));
 
 /** The conversations that these sessions belong to, wherever they stand in the list. */
 export async function sshFollowSessions(archive: SshArchive, ids: readonly string[]): Promise<FollowedSession[]> {
   const found = await readSshArchive<[string, Row][]>(archive, FOLLOW_PROGRAM, { ids });
-  return found.map(([askedId, row]) => ({ askedId, session: cachedSession(row) }));
+  const cached = cachedIn(archive.profile);
+  return found.map(([askedId, row]) => ({ askedId, session: cached(row) }));
 }
