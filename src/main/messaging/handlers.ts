@@ -10,7 +10,6 @@ import type {
   RunnerReply,
 } from '../../shared/messaging/records.ts';
 import { listOf } from '../../shared/record.ts';
-import { profileHome } from '../profile-paths/index.ts';
 import { httpTarget, remoteRequestJson } from '../remote/index.ts';
 import { listLocalPlatforms, updateLocalPlatform } from './local.ts';
 import { runPairing } from './pairing.ts';
@@ -71,7 +70,7 @@ export function createMessaging({ resources, send, captureLease }: MessagingDeps
         // A runner that was told to end may still have a line on its way, which isn't the next dialog's.
         const session: WeixinQrSession = startWeixinQrLogin(
           startRunner,
-          home || profileHome(profile),
+          home || undefined,
           (event) => current() && activeWeixinQr === session && send('weixin-qr-status', event),
           profile,
         );

@@ -1,5 +1,6 @@
 import type { WeixinCredentials, WeixinQrEvent } from '../../shared/messaging/records.ts';
 import { isRecord } from '../../shared/record.ts';
+import { profileExists, profileHome } from '../profile-paths/index.ts';
 import { parseJson } from '../shared-files/index.ts';
 import type { StartRunner } from './runner.ts';
 
@@ -13,7 +14,7 @@ export interface WeixinQrSession {
 /** `onStatus` hears every step but the one with the credentials. */
 export function startWeixinQrLogin(
   start: StartRunner,
-  home: string,
+  home: string | undefined,
   onStatus: (event: WeixinQrEvent) => void,
   profile?: string,
 ): WeixinQrSession {
@@ -21,7 +22,9 @@ export function startWeixinQrLogin(
   let credentials: WeixinCredentials | undefined;
   let reason: string | undefined;
 
-  const runner = start('weixin-qr', [home], profile, (text) => {
+  // An agent of an engine elsewhere may be unknown on this computer, which only fetches the code for it.
+  const owner = profile && profileExists(profile) ? profile : undefined;
+  const runner = start('weixin-qr', [home ?? profileHome(owner)], owner, (text) => {
     const lines = (unfinished + text).split('\n');
     unfinished = lines.pop() ?? '';
     for (const event of lines.map((line) => parseJson(line)).filter(isRecord)) {
