@@ -18,7 +18,7 @@ export function useTestHome() {
   return {
     path: (...names: string[]) => join(home, ...names),
     read: (name: string) => readFileSync(join(home, name), 'utf8'),
-    write(name: string, text: string) {
+    write(name: string, text: string | Buffer) {
       mkdirSync(dirname(join(home, name)), { recursive: true });
       writeFileSync(join(home, name), text);
     },

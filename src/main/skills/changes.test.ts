@@ -240,6 +240,28 @@ describe('an import', () => {
     expect(await from(path)).toMatchObject(result);
   });
 
+  test.each<[string, Buffer, object]>([
+    ['GBK', Buffer.from('b0d1c1e3c9a2b5c4bcc7c2bcd5fbc0edb3c9d6dcb1a8', 'hex'), { name: 'zhoubao' }],
+    ['damaged UTF-8', Buffer.from('把零散的记录整理成周报').subarray(0, -1), { error: 'import-encoding' }],
+    ['Windows-1252', Buffer.from('Résumé', 'latin1'), { error: 'import-encoding' }],
+  ])('of a text in %s is one that the engine reads, or refused', async (_, description, result) => {
+    const text = Buffer.concat([Buffer.from('---\nname: zhoubao\ndescription: '), description, Buffer.from('\n---\n')]);
+    for (const file of ['in/SKILL.md', 'in/more/notes.md']) home.write(file, text);
+    expect(await from('in')).toMatchObject(result);
+    if ('error' in result) return;
+    for (const file of ['SKILL.md', 'more/notes.md'])
+      expect(home.read(`skills/imported/zhoubao/${file}`)).toContain('把零散的记录整理成周报');
+  });
+
+  test('of a text in UTF-16, or with a mark in front, is found under its name', async () => {
+    home.write('wide/SKILL.md', Buffer.from(`\uFEFF${skillText('wide')}`, 'utf16le'));
+    home.write('marked/SKILL.md', `\uFEFF${skillText('marked')}`);
+    for (const name of ['wide', 'marked']) {
+      expect(await from(name)).toMatchObject({ name });
+      expect(home.read(`skills/imported/${name}/SKILL.md`)).toBe(skillText(name));
+    }
+  });
+
   test('refuses a link inside', async () => {
     home.write('in/SKILL.md', skillText('linked'));
     symlinkSync('/etc', home.path('in/link'));

@@ -4,12 +4,12 @@ import type { Caller, Dialogs } from '../../platform/types.ts';
 import type { desktopEn } from '../../shared/i18n/en/desktop.ts';
 import { t } from '../../shared/i18n/main-texts.ts';
 import type { BundleValidation } from '../../shared/skills/outcomes.ts';
-import { extractToTemp } from '../archives/index.ts';
 import { inTurn, inWorkroom } from './changing/change.ts';
 import { installSkill } from './changing/command-line.ts';
 import { importLocalSkill } from './changing/import.ts';
 import { installBundle } from './changing/install-bundle.ts';
 import { uninstallBundle, uninstallCatalogSkill } from './changing/uninstall.ts';
+import { unpackGiven } from './changing/utf8-texts.ts';
 import { plazaBases } from './plaza/mirrors.ts';
 import { installFromPlaza, plazaCatalog } from './plaza/plaza.ts';
 import { getBundleDetail } from './reading/bundle-detail.ts';
@@ -102,7 +102,7 @@ export function createSkillHandlers({
 
 /** In the workroom too: there, what a killed run leaves is found again. */
 function validateArchive(archive: string): Promise<BundleValidation> {
-  return inWorkroom(currentSkillEnvironment(), async (room) =>
-    validateBundle(await extractToTemp(archive, room)),
-  ).catch((error) => ({ ok: false, errors: [], unpacking: failureOf(error) }));
+  return inWorkroom(currentSkillEnvironment(), async (room) => validateBundle(await unpackGiven(archive, room))).catch(
+    (error) => ({ ok: false, errors: [], unpacking: failureOf(error) }),
+  );
 }

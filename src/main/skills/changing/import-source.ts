@@ -1,9 +1,9 @@
 import { copyFile, lstat, mkdir, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { extractToTemp } from '../../archives/index.ts';
 import { exists, listSubdirs } from '../disk.ts';
 import { Refusal } from '../refusal.ts';
 import { MANIFEST_FILE, SKILL_FILE } from '../rules/layout.ts';
+import { unpackGiven, writeTextsAsUtf8 } from './utf8-texts.ts';
 
 const ARCHIVE_ENDING = /\.(zip|tar\.gz|tgz|tar)$/i;
 
@@ -23,15 +23,17 @@ export async function takeIn(source: string, room: string): Promise<ImportSource
     const inner = await innerFolder(source);
     if (!(await holdsSomething(join(source, inner)))) throw new Refusal('import-not-skill');
     await copyFolder(source, copy);
+    await writeTextsAsUtf8(copy);
     return { folder: join(copy, inner), name: inner || basename(source) };
   }
   if (found.isFile() && basename(source).toUpperCase() === SKILL_FILE.toUpperCase()) {
     await mkdir(copy);
     await copyFile(source, join(copy, SKILL_FILE));
+    await writeTextsAsUtf8(copy);
     return { folder: copy };
   }
   if (!found.isFile() || !ARCHIVE_ENDING.test(source)) throw new Refusal('import-not-skill');
-  const unpacked = await extractToTemp(source, room);
+  const unpacked = await unpackGiven(source, room);
   const inner = await innerFolder(unpacked);
   return { folder: join(unpacked, inner), name: inner || basename(source).replace(ARCHIVE_ENDING, '') };
 }

@@ -1,7 +1,6 @@
 import { join, parse } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import { type BundleMarker, type BundleSource, isSingleSkill } from '../../../shared/skills/records.ts';
-import { extractToTemp } from '../../archives/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { exists, filterAsync, isTaken, namesIn } from '../disk.ts';
 import { isSkillFolder, listInstalledSkills } from '../reading/installed.ts';
@@ -14,6 +13,7 @@ import { type SkillTarget, skillTarget } from '../target.ts';
 import { type Belongings, belongingsOf } from './belongings.ts';
 import { changeSkills, stageMarker } from './change.ts';
 import { type Move, swap } from './swap.ts';
+import { unpackGiven } from './utf8-texts.ts';
 
 const NOTHING: Belongings = { places: [], removable: [], plugins: [], groups: [] };
 
@@ -26,7 +26,7 @@ export function installBundle(
 ): Promise<BundleInstallResult> {
   return changeSkills(target, async (room) => {
     await requireEngine();
-    const bundle = await openBundle(await extractToTemp(archive, room));
+    const bundle = await openBundle(await unpackGiven(archive, room));
     return landBundle(bundle, { source, agreed }, target, await earlierVersion(bundle, source, target));
   });
 }

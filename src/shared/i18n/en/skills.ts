@@ -131,6 +131,8 @@ export const skillsEn = {
     'import-link': 'Import failed: links, junctions and devices are not accepted',
     'import-not-skill':
       'Import failed: no SKILL.md was found. Choose a skill folder, an archive that holds a SKILL.md, or the SKILL.md itself.',
+    'import-encoding':
+      'Import failed: some characters in {{file}} can’t be read. Save it in the encoding UTF-8, then import again.',
     'import-front-matter': 'Import failed: the front matter of SKILL.md is not valid YAML',
     'import-unnamed': 'Import failed: a single SKILL.md needs a name in its front matter',
     'import-name-invalid': 'Import failed: a skill’s name may only have lowercase letters, digits and hyphens',

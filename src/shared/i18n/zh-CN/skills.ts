@@ -121,6 +121,7 @@ export const skillsZh = {
     'plaza-skill-missing': '包内未找到该 skill 目录',
     'import-link': '拒绝符号链接或 junction',
     'import-not-skill': '导入失败：没有找到 SKILL.md。请选择技能文件夹、包含 SKILL.md 的压缩包，或 SKILL.md 本身。',
+    'import-encoding': '导入失败：{{file}} 中有无法识别的字符。请将它以 UTF-8 编码另存后再导入。',
     'import-front-matter': '导入失败：SKILL.md 的 frontmatter 不是有效的 YAML',
     'import-unnamed': '导入失败：单个 SKILL.md 必须有有效的 name',
     'import-name-invalid': '导入失败：技能名称不符合 slug 规则',
