@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { enginePaths } from '../profile-paths/index.ts';
-import { locateArtifact } from '../roots/index.ts';
-import { checkChatReadiness } from './chat-readiness.ts';
+import { catalogDefaultSettlement } from '../cloud/index.ts';
+import { checkChatReadiness, settledChatReadiness } from './chat-readiness.ts';
 import { useTestProfile } from './profile.fixture.ts';
 import { resolveRequestedModelApiMode } from './requested-api-mode.ts';
+
+vi.mock('../cloud/index.ts', async (original) => ({ ...(await original()), catalogDefaultSettlement: vi.fn() }));
 
 const profile = useTestProfile();
 const OPENAI = { provider: ' OpenAI ', default: 'm' };
@@ -66,21 +66,27 @@ test.each<[name: string, config: object, env: string, expected: object]>([
   expect(checkChatReadiness('default')).toMatchObject(expected);
 });
 
-test('a new profile is led to a model in any edition; the default one is about to be given one', () => {
-  for (const file of ['config.yaml', 'profiles/work/config.yaml']) profile.write(file, '# Nothing yet.\n');
+test('a profile may send without a model, but is led to one until it has it, whatever keys it has', () => {
+  profile.write('profiles/work/config.yaml', '# Nothing yet.\n');
   expect(checkChatReadiness('work')).toEqual({ ok: true, unconfigured: true });
-  expect(checkChatReadiness('default')).toEqual({ ok: true });
-});
-
-test('an offline installation may send without a model, but is led to one until it has it, whatever keys it has', () => {
-  profile.write('edition/package.json', { quorvelDistribution: { schemaVersion: 1, distribution: 'offline' } });
-  const edition = join(enginePaths.OSTREL_HOME, 'edition');
-  locateArtifact({ application: edition, resources: edition });
   profile.write('config.yaml', { model: { provider: 'auto' } });
   profile.write('.env', 'GROQ_API_KEY=k\n');
   expect(checkChatReadiness('default')).toEqual({ ok: true, unconfigured: true });
   profile.write('config.yaml', { model: { provider: 'groq', default: 'm' } });
   expect(checkChatReadiness('default')).toEqual({ ok: true });
+});
+
+test('a default profile that is being given its first model is asked about afterwards', async () => {
+  profile.write('config.yaml', '# Nothing yet.\n');
+  async function choose() {
+    await Promise.resolve();
+    profile.write('config.yaml', { model: { ...OPENAI, api_key: 'x' } });
+    return 'applied' as const;
+  }
+  vi.mocked(catalogDefaultSettlement).mockImplementationOnce(choose);
+  expect(await settledChatReadiness('default')).toEqual({ ok: true });
+  profile.write('config.yaml', { model: {} });
+  expect(await settledChatReadiness('default')).toEqual({ ok: true, unconfigured: true });
 });
 
 test("a conversation's own route is asked about instead of the profile's", () => {

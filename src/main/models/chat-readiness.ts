@@ -4,6 +4,7 @@ import { expectedEnvKeyForUrl, isLocalBaseUrl, personalCredentialSlot } from '..
 import { OAUTH_LOGIN_PROVIDERS } from '../../shared/models/providers.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
+  catalogDefaultSettlement,
   catalogReadiness,
   managedLoginRequired,
   managedRelayEnv,
@@ -18,7 +19,6 @@ import {
   hasOAuthCredentials,
 } from '../engine-files/index.ts';
 import { effectiveModelRoute, isBoxModelRoute, isFormerBoxRoute } from '../model-library/index.ts';
-import { getArtifactCapabilities } from '../roots/index.ts';
 
 const READY: ChatReadiness = { ok: true };
 
@@ -43,6 +43,15 @@ export function checkChatReadiness(profile: string, override?: ModelRouteOverrid
   };
 }
 
+/** The same, but a profile that is about to be given its first model isn't said to have none. */
+export async function settledChatReadiness(...chat: Parameters<typeof checkChatReadiness>): Promise<ChatReadiness> {
+  const readiness = checkChatReadiness(...chat);
+  const choosing = 'unconfigured' in readiness && catalogDefaultSettlement(chat[0]);
+  if (!choosing) return readiness;
+  await choosing;
+  return checkChatReadiness(...chat);
+}
+
 /** Whether the route names a model and the engine will find its key. Reads files only. */
 export function validateChatReadiness(
   profile: string,
@@ -63,7 +72,8 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   const provider = route.provider.trim().toLowerCase();
   const baseUrl = route.baseUrl.trim();
   if (provider === '' || provider === 'auto')
-    return !route.model.trim() && !baseUrl && beginsWithoutModel(profile) ? { ok: true, unconfigured: true } : READY;
+    // The engine then chooses by itself, if it finds a key, and else refuses.
+    return !route.model.trim() && !baseUrl ? { ok: true, unconfigured: true } : READY;
   if (!route.model.trim()) {
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
@@ -84,13 +94,6 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   const message = `Missing ${key} for ${provider}. Set it in Providers.`;
   return { ok: false, code: 'MISSING_API_KEY', message, fixLocation: 'providers', expectedEnvKey: key };
 }
-
-/**
- * Without a model the engine chooses by itself, if it finds a key, and else refuses. Online, the default profile is
- * given its first model.
- */
-const beginsWithoutModel = (profile: string) =>
-  getArtifactCapabilities().distribution === 'offline' || profile !== 'default';
 
 function hasCredential(key: string, provider: string, baseUrl: string, profile: string): boolean {
   const isOwnKey = provider.startsWith('custom:') && expectedEnvKeyForUrl(baseUrl) === key;

@@ -11,7 +11,7 @@ import {
 } from '../engine-files/index.ts';
 import { isBoxModelRoute } from '../model-library/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
-import { checkChatReadiness } from './chat-readiness.ts';
+import { settledChatReadiness } from './chat-readiness.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
 import { setSessionRouteRecord } from './session-record.ts';
@@ -42,7 +42,7 @@ export const createModelsHandlers = (
     'validate-chat-readiness': async (profile, override) => {
       const key = profileOrActive(profile);
       await loadCommandSecrets(key);
-      return checkChatReadiness(key, override, boxStatus().strangerAt);
+      return settledChatReadiness(key, override, boxStatus().strangerAt);
     },
     // A conversation's route is kept on this machine, wherever the engine runs.
     'get-session-model-override': (id, profile) => getSessionModelOverride(id, profileOrActive(profile)),
