@@ -96,6 +96,7 @@ test('hiding the page drops the reply under way, but not what it changed, and ke
   setVisible(false);
   setVisible(true);
   await screen.findByText('Available · 1 matches / 1 total');
+  expect(screen.getByRole('button', { name: /Installing/ })).toBeDefined();
   isThere = true;
   await act(async () => reply.resolve({ success: true, needsRestart: false }));
   await screen.findByText('Installed · 1 matches / 1 total');

@@ -1,7 +1,8 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { BundleInstallResult, SkillCliResult } from '../../../shared/skills/outcomes.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { createStore, useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { useLatest } from '../../use-latest.ts';
 import { failureText, rejection } from '../failure-text.ts';
@@ -26,22 +27,20 @@ export interface Messages {
   importError?: string;
 }
 
+/** What each profile is at. It goes on when the page is left, and the next showing says so. */
+const running = createStore<Record<string, Action | undefined>>({});
+
 /** Installs, updates, removes and imports, one at a time. An action is over when the lists show its result. */
 export function useActions(profile: string, afterSuccess: () => Promise<void>) {
   const { t } = useI18n();
-  const [busy, setBusy] = useState<Action>();
+  const busy = useStore(running)[profile];
   const [messages, setMessages] = useState<Messages>({});
-  /** A chooser may answer long after the page that opened it was drawn. */
-  const isRunning = useRef(false);
   const begin = useLatest();
   const say = (changes: Messages) => setMessages((before) => ({ ...before, ...changes }));
 
   async function run(action: Action): Promise<void> {
-    if (isRunning.current) return;
-    const mark = (now: boolean) => {
-      isRunning.current = now;
-      setBusy(now ? action : undefined);
-    };
+    if (running.get()[profile]) return; // a chooser may answer long after the page that opened it was drawn
+    const mark = (now: boolean) => running.update((all) => ({ ...all, [profile]: now ? action : undefined }));
     await whileBusy(mark, () => perform(action));
   }
 
@@ -50,8 +49,10 @@ export function useActions(profile: string, afterSuccess: () => Promise<void>) {
     const place = isImport(action) ? 'importError' : 'error';
     say({ canUseInstalled: false, error: undefined, [place]: undefined });
     const reply = await action.request().catch((failure) => ({ success: false as const, ...rejection(failure) }));
-    if (!isCurrent()) return lateActions.update((count) => count + 1);
-    if (reply?.success) {
+    if (!isCurrent()) {
+      lateActions.update((count) => count + 1);
+      if (reply?.success === false) toast(failureText(reply), { tone: 'bad' });
+    } else if (reply?.success) {
       const { verb, version } = action;
       const name = ('name' in reply && reply.name) || action.name;
       const restart = 'needsRestart' in reply && reply.needsRestart ? ` ${t('skills.restartRequired')}` : '';
