@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
-import type { VoiceHost } from '../host.ts';
+import type { SpokenDraft, VoiceHost } from '../host.ts';
 import { createDictation } from './dictation.ts';
+import { captureDraft } from './draft.ts';
 
 test.each([
   ['a computer without a microphone', true, 'input device'],
@@ -16,4 +17,14 @@ test.each([
   const host = { draft: { read: () => undefined } } as unknown as VoiceHost;
   await createDictation(() => host, told).start();
   expect(told.mock.calls).toEqual([[expect.stringContaining(words)]]);
+});
+
+test.each([
+  ['早上好。', '停', '早上好。停'],
+  ['Good morning. ', 'Stop', 'Good morning. Stop'],
+  [' \n', 'Stop', 'Stop'],
+])('behind %j stands %j as it would be typed', (text, said, whole) => {
+  const update = vi.fn(() => ({ status: 'updated' }));
+  captureDraft({ read: () => ({ text }), update } as unknown as SpokenDraft)(said);
+  expect(update.mock.calls).toEqual([[{ text: whole }, undefined]]);
 });

@@ -1,3 +1,4 @@
+import { joinSpoken } from '../hands-free/phrases.ts';
 import type { SpokenDraft } from '../host.ts';
 
 /**
@@ -10,7 +11,7 @@ export function captureDraft(binding: SpokenDraft): (result: string) => boolean 
     const draft = binding.read();
     if (!captured || draft?.textRevision !== captured.textRevision) return false;
     if (draft.attachmentRevision !== captured.attachmentRevision) return false;
-    const text = captured.text.trim() ? `${captured.text.trimEnd()} ${result}` : result;
-    return binding.update({ text }, draft.revision).status === 'updated';
+    const text = captured.text.trim() && captured.text.trimEnd();
+    return binding.update({ text: joinSpoken(text, result) }, draft.revision).status === 'updated';
   };
 }

@@ -39,9 +39,12 @@ function stripAddress(text: string): string {
   return text.slice(address?.length).trim();
 }
 
-/** With blanks, except beside a character of a script that has none. */
+/** With a blank, except beside a character of a script that has none. */
+export const joinSpoken = (before: string, next: string): string =>
+  !before || CJK.test(before.slice(-1) + next.charAt(0)) ? before + next : `${before} ${next}`;
+
 export const joinTranscript = (texts: readonly string[]): string =>
   texts
     .map((text) => text.trim())
     .filter(Boolean)
-    .reduce((all, next) => (!all || CJK.test(all.slice(-1) + next.charAt(0)) ? all + next : `${all} ${next}`), '');
+    .reduce(joinSpoken, '');
