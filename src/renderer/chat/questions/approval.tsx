@@ -39,14 +39,13 @@ export function Approval({ request: { id, text, unreached }, sight, onApprove, o
       <div>
         <Button
           kind="primary"
-          disabled={busy}
-          aria-disabled={!canApprove || undefined}
+          aria-disabled={busy || !canApprove || undefined}
           aria-describedby={isRead === false ? noteId : undefined}
           onClick={() => canApprove && answer(onApprove)}
         >
           {t('chat.approve')}
         </Button>
-        <Button disabled={busy} aria-disabled={!isSettled || undefined} onClick={() => isSettled && answer(onDeny)}>
+        <Button aria-disabled={busy || !isSettled || undefined} onClick={() => isSettled && answer(onDeny)}>
           {t('chat.deny')}
         </Button>
         {isRead === false && (

@@ -85,16 +85,21 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
       )}
       <div>
         {[...new Set(choices)].map((choice) => (
-          <Button key={choice} disabled={busy} onClick={() => submit(choice)}>
+          <Button key={choice} aria-disabled={busy || undefined} onClick={() => submit(choice)}>
             {choice}
           </Button>
         ))}
         {choices.length === 0 && (
-          <Button kind="primary" disabled={busy || typed.trim() === ''} onClick={() => submit(typed)}>
+          <Button
+            kind="primary"
+            disabled={typed.trim() === ''}
+            aria-disabled={busy || undefined}
+            onClick={() => submit(typed)}
+          >
             {t('chat.clarify.send')}
           </Button>
         )}
-        <Button kind="quiet" disabled={busy} onClick={() => submit(SKIP_ANSWER)}>
+        <Button kind="quiet" aria-disabled={busy || undefined} onClick={() => submit(SKIP_ANSWER)}>
           {t('chat.clarify.skip')}
         </Button>
       </div>

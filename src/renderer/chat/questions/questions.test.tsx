@@ -3,7 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
 import { stubSight } from '../../sight.fixture.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
-import { Approval, ClarifyCard, createSight } from './index.ts';
+import type { AskedSecret } from '../transport/index.ts';
+import { Approval, ClarifyCard, createSight, SecretCard } from './index.ts';
 
 setLocale('en');
 
@@ -46,4 +47,21 @@ test.each([
   if (delivered !== undefined) await act(async () => fireEvent.click(screen.getByText('Send')));
   rerender(<ClarifyCard msg={{ ...msg, resolved: true }} {...given} />);
   expect(given.onAnswerLeft.mock.calls).toEqual(left);
+});
+
+test('the button that opened the window for a secret opens one, and can keep the focus meanwhile', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const closed = Promise.withResolvers<boolean>();
+  const onEnter = vi.fn(() => closed.promise);
+  const request: AskedSecret = { requestId: 'r', kind: 'sudo', variable: '', prompt: '' };
+  render(<SecretCard request={request} onEnter={onEnter} onRefuse={onEnter} />);
+  act(() => void vi.advanceTimersByTime(600));
+  const button = screen.getByText('Enter password');
+  fireEvent.click(button);
+  fireEvent.click(button);
+  expect([onEnter.mock.calls.length, button.matches(':disabled')]).toEqual([1, false]);
+  await act(async () => closed.resolve(false));
+  fireEvent.click(button);
+  expect(onEnter).toHaveBeenCalledTimes(2);
 });

@@ -19,6 +19,7 @@ export function SecretCard({ request, onEnter, onRefuse }: SecretCardProps) {
   const [hasFailed, setHasFailed] = useState(false);
   const isSettled = useSettled();
   const [busy, run] = useOneAtATime();
+  const isWaiting = busy || !isSettled;
   const { kind, variable, prompt } = request;
   const title = t(`chat.secret.${kind}.title`);
 
@@ -47,10 +48,10 @@ export function SecretCard({ request, onEnter, onRefuse }: SecretCardProps) {
         </p>
       )}
       <div>
-        <Button kind="primary" disabled={busy} aria-disabled={!isSettled || undefined} onClick={() => answer(onEnter)}>
+        <Button kind="primary" aria-disabled={isWaiting || undefined} onClick={() => answer(onEnter)}>
           {t(`chat.secret.${kind}.enter`)}
         </Button>
-        <Button disabled={busy} aria-disabled={!isSettled || undefined} onClick={() => answer(onRefuse)}>
+        <Button aria-disabled={isWaiting || undefined} onClick={() => answer(onRefuse)}>
           {t('chat.secret.refuse')}
         </Button>
       </div>

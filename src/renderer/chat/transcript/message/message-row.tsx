@@ -115,10 +115,10 @@ function ApprovalBar({ actions }: { actions: RowActions }) {
   const [busy, answer] = useOneAtATime();
   return (
     <div className="tools">
-      <Button disabled={busy} onClick={() => answer(actions.onApprove)}>
+      <Button aria-disabled={busy || undefined} onClick={() => answer(actions.onApprove)}>
         {t('chat.approve')}
       </Button>
-      <Button disabled={busy} onClick={() => answer(actions.onDeny)}>
+      <Button aria-disabled={busy || undefined} onClick={() => answer(actions.onDeny)}>
         {t('chat.deny')}
       </Button>
     </div>
