@@ -42,17 +42,15 @@ function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
       tabs.handleRunRows(runId, transcript.rows().length > 0);
       if (transcript.rows().length === 0) isNamed = false; // The chat was cleared.
       if (isNamed) return;
-      const first = transcript
+      const questions = transcript
         .rows()
-        .find(
-          (row) =>
-            isBubbleMessage(row) &&
-            row.role === 'user' &&
-            row.content.trim() &&
-            !(row.aside && row.content.startsWith('/')),
-        );
-      if (!first || !isBubbleMessage(first)) return;
-      isNamed = true;
+        .filter(isBubbleMessage)
+        .filter(({ role, content, aside }) => role === 'user' && content.trim() && !(aside && content.startsWith('/')));
+      // The list names the chat after what is stored first: a call's task, though something was said before it.
+      const stored = questions.find(({ localOnly }) => !localOnly);
+      const first = stored ?? questions[0];
+      if (!first) return;
+      isNamed = stored !== undefined;
       tabs.handleRunTitle(
         runId,
         tabTitle(captionOf(first))
