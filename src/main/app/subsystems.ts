@@ -11,7 +11,7 @@ import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/
 import { createEngineRenewal } from '../engine-renewal/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
-import { createInstallation } from '../install/index.ts';
+import { createInstallation, noteWantedGateways } from '../install/index.ts';
 import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createMessaging } from '../messaging/index.ts';
@@ -53,6 +53,10 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const exit = createRootExit(app, dashboards);
   const rootExit: RootExit = {
     ...exit,
+    async retireRuntimes(onPortConflict) {
+      await noteWantedGateways(runtimes).catch(() => {}); // they come back with whoever opens this root again
+      return exit.retireRuntimes(onPortConflict);
+    },
     relaunch() {
       drafts.close(); // Already now: this process may be killed before its end.
       exit.relaunch();

@@ -60,6 +60,7 @@ test('the engine’s own words stand where the language has none for the command
 test('the menu leads with the best match', () => {
   const { commands } = createSlashCatalog(undefined, 'idle');
   expect(slashMenuRows(commands, '/se', 'en').map((row) => row.name)[0]).toBe('/settings');
+  expect(slashMenuRows(commands, '/设置', 'zh-CN').map((row) => row.name)).toContain('/settings');
 });
 
 const FILE: ChatAttachment = { id: 'f', kind: 'path-ref', name: 'a.pdf', mime: '', size: 1, path: '/a.pdf' };

@@ -20,12 +20,23 @@ export interface SlashMenuCommand {
 const GROUP_OF = { turn: 'chat', desktop: 'info', model: 'tools', agent: 'agent' } as const;
 const GROUP_ORDER: readonly CommandCategory[] = ['chat', 'agent', 'tools', 'info'];
 
+/** Names are English. Whoever types another script looks for what a command does. */
+const isNoName = (wanted: string) => /[^ -~]/.test(wanted);
+
 /** The commands whose name holds what was typed, in groups. The best match leads, and with it its group. */
 export function slashMenuRows(commands: readonly SlashCommandDef[], typed: string, locale: string): SlashMenuCommand[] {
   const wanted = typed.slice(1).toLowerCase();
-  const rank = ({ name, aliases = [] }: SlashCommandDef) => {
+  const rank = (command: SlashCommandDef) => {
+    const { name, aliases = [] } = command;
     const names = [name, ...aliases];
-    return [names.includes(wanted), names.some((it) => it.startsWith(wanted)), name.includes(wanted)].indexOf(true);
+    const isDescribed = isNoName(wanted) && describeCommand(command, locale).toLowerCase().includes(wanted);
+    const fits = [
+      names.includes(wanted),
+      names.some((it) => it.startsWith(wanted)),
+      name.includes(wanted),
+      isDescribed,
+    ];
+    return fits.indexOf(true);
   };
   const order = (command: SlashCommandDef) => GROUP_ORDER.indexOf(GROUP_OF[command.target]);
   const found = commands.filter((it) => rank(it) !== -1).toSorted((a, b) => rank(a) - rank(b) || order(a) - order(b));

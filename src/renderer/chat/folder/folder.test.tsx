@@ -176,5 +176,7 @@ test.each([
   ['../a/./b.md', '/work/docs', '/work/a/b.md'],
   ['/%2Fhost/share/x', null, undefined],
   ['\\\\host\\share\\x', '/work', undefined],
+  ['/C:/work/a.ts', null, 'C:/work/a.ts'],
+  ['~/a.ts', '/work', undefined],
   ['#below', '/work', undefined],
 ])('the link %s in an answer means a file', (link, folder, file) => expect(linkedFile(link, folder)).toBe(file));

@@ -24,7 +24,9 @@ export function linkedFile(link: string, folder: string | null): string | undefi
   try {
     path = decodeURIComponent(written);
   } catch {} // A name with a plain "%".
-  if (path === '' || path.startsWith('#') || /^[\\/]{2}/.test(path)) return undefined;
+  // "file:///C:/…" has lost its beginning.
+  path = path.replace(/^\/(?=[a-z]:[\\/])/i, '');
+  if (path === '' || /^(?:#|~|[\\/]{2})/.test(path)) return undefined;
   if (isAbsolutePath(path)) return withoutDots(path);
   return folder === null ? undefined : withoutDots(childPath(folder, path));
 }

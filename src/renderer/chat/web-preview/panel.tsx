@@ -38,7 +38,12 @@ export function WebPreviewPanel({ destination, inSight, takesFocus, onClose, onI
   useEffect(() => preview.close, [preview]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only at its opening.
   useEffect(() => {
-    if (takesFocus) requestAnimationFrame(() => inPanel('button:enabled')?.focus());
+    // Whoever opens it wants to go somewhere.
+    if (takesFocus)
+      requestAnimationFrame(() => {
+        address.current?.focus();
+        address.current?.select();
+      });
   }, []);
 
   const openOutside = (url: string) => void window.ostrelAPI.openExternal(url);

@@ -1,5 +1,5 @@
 import { createContext, type MouseEvent, memo, type ReactNode, useContext } from 'react';
-import ReactMarkdown, { type Components } from 'react-markdown';
+import ReactMarkdown, { type Components, defaultUrlTransform } from 'react-markdown';
 import { useI18n } from '../../../i18n/index.ts';
 import { ErrorBoundary, toast } from '../../../ui/index.ts';
 import { raise } from '../../../window-events.ts';
@@ -33,6 +33,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text, id, isModels, g
           remarkPlugins={remarkPlugins}
           remarkRehypeOptions={{ footnoteLabel: t('reading.footnotes') }}
           components={MARKDOWN_COMPONENTS}
+          urlTransform={allowedAddress}
         >
           {written}
         </ReactMarkdown>
@@ -62,6 +63,12 @@ function AsWritten({ text, id }: { text: string; id: string }) {
     </>
   );
 }
+
+/** Windows' own paths look like addresses of an unknown kind. */
+const WINDOWS_PATH = /^[a-z]:(?:[\\/]|%5c)/i;
+
+const allowedAddress = (address: string): string =>
+  WINDOWS_PATH.test(address) ? address : defaultUrlTransform(address.replace(/^file:\/\/(?=\/[^/])/i, ''));
 
 const MARKDOWN_COMPONENTS: Components = {
   a: ({ id, href, children }) => (
@@ -107,17 +114,18 @@ function showInText(link: HTMLElement, place: string): void {
 function Link({ id, href = '', children }: { id?: string; href?: string; children: ReactNode }) {
   const { t } = useI18n();
   const folder = useContext(DocumentFolderContext);
-  const protocol = href && URL.parse(href, 'https://relative.invalid')?.protocol;
+  const isPath = WINDOWS_PATH.test(href);
+  const protocol = href && (isPath ? 'https:' : URL.parse(href, 'https://relative.invalid')?.protocol);
   if (protocol !== 'https:' && protocol !== 'http:' && protocol !== 'mailto:') return <span>{children}</span>;
 
   function follow(event: MouseEvent<HTMLElement>) {
     event.preventDefault();
     if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
     if (href.startsWith('#')) return showInText(event.currentTarget, href);
-    const isRelative = !URL.canParse(href) && !/^(?:\/|www\.)/i.test(href);
+    const isRelative = !isPath && !URL.canParse(href) && !/^(?:\/|www\.)/i.test(href);
     const address = isRelative && folder ? `${encodeURI(folder)}/${href}` : href;
     if (protocol !== 'mailto:' && raise('web-preview:navigate', address)) return;
-    if (URL.canParse(href)) void window.ostrelAPI.openExternal(href);
+    if (!isPath && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
     else toast(t('panels.cannotOpenFile'), { tone: 'bad' });
   }
   return (

@@ -67,6 +67,7 @@ a_1 \\
   ['1. a\n 2. b', '<ol><li value="1">a</li><li value="2">b</li></ol>'],
   ['打开"https://a.example/b"或', '<p>打开"<a href="https://a.example/b">https://a.example/b</a>"或</p>'],
   ['[a]\n\n[a]: https://a.example/?q="b"', '<p><a href="https://a.example/?q=%22b%22">a</a></p>'],
+  ['[a](C:/work/a.ts) [b](file:///work/b.ts)', '<p><a href="C:/work/a.ts">a</a> <a href="/work/b.ts">b</a></p>'],
   ['1. a\n1. b', '<ol><li>a</li><li>b</li></ol>'],
   ['<a>\n  <b>\n\nH<sub>2</sub>', '<p class="plain">&lt;a&gt;  &lt;b&gt;</p><p>H&lt;sub&gt;2&lt;/sub&gt;</p>'],
 ])('is read as it was meant: %s', (text, expected) => {
