@@ -7,7 +7,7 @@ import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
 import { providerLabelKey } from '../providers/index.ts';
 import { refusalOf } from '../refusal.ts';
-import { Badge, Banner, Button, Disclosure, Facts, type Tone, useConfirm } from '../ui/index.ts';
+import { Badge, Banner, Button, Disclosure, Facts, type Tone, toast, useConfirm } from '../ui/index.ts';
 import { raise } from '../window-events.ts';
 import { currentRoute } from './current-route.ts';
 import { deliveryFailure, messengerOff, messengersOf, targetName } from './delivery.ts';
@@ -57,6 +57,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
     return result;
   }
 
+  const result = textOf(job.latest_execution?.session_id);
   const paused = job.state === 'paused';
   const runs = running || job.latest_execution?.status === 'running'; // the gateway or a command may have begun it
   /** What was begun here ends with the job; the gateway's own runs don't. */
@@ -96,8 +97,14 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
     }
   }
 
+  /** Under the name that it has in the lists. */
+  async function openResult() {
+    const found = await api.followSessions([result], profile).catch(() => undefined); // The chat will say why.
+    if (found?.length === 0) return toast(t('schedules.resultGone'), { tone: 'warn' });
+    raise('conversation:open', { sessionId: result, title: found?.[0]?.session.title || job.name });
+  }
+
   const isRemote = view.mode === 'remote';
-  const result = textOf(job.latest_execution?.session_id);
   const summary = (
     <span className="job-summary">
       <span className="fill">
@@ -162,11 +169,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
           </Button>
         )}
         {result && (
-          <Button
-            size="small"
-            icon="chat"
-            onClick={() => raise('conversation:open', { sessionId: result, title: job.name })}
-          >
+          <Button size="small" icon="chat" onClick={openResult}>
             {t('schedules.openResult')}
           </Button>
         )}

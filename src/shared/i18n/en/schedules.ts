@@ -83,6 +83,7 @@ export const schedulesEn = {
   resume: 'Resume',
   pause: 'Pause',
   triggerNow: 'Run now',
+  resultGone: 'This result has been deleted.',
   openResult: 'Last result',
   nextRun: 'Next run',
   lastRun: 'Last run',
