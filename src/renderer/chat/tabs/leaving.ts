@@ -154,9 +154,18 @@ export function createLeaving(
     });
   }
 
+  const endingWithQuorvel = () =>
+    state.view().runs.flatMap(({ runId }) => {
+      const page = state.stops.get(runId);
+      return page?.readWork().endsWithQuorvel ? [page] : [];
+    });
+
   /** How many answers would be cut by quitting, those in the background too. */
-  const answersEndingWithQuorvel = (): number =>
-    state.view().runs.filter(({ runId }) => state.stops.get(runId)?.readWork().endsWithQuorvel).length;
+  const answersEndingWithQuorvel = (): number => endingWithQuorvel().length;
+
+  /** An engine that is told to stop stores what the agent has said so far; one that is killed doesn't. */
+  const stopAnswers = (): Promise<unknown> =>
+    Promise.allSettled(endingWithQuorvel().map((page) => page.captureStop?.()?.()));
 
   /**
    * What was typed or attached and never sent, with the names of its tabs: only this page has it. `text` is what an account
@@ -180,6 +189,7 @@ export function createLeaving(
   return {
     decideClose,
     answersEndingWithQuorvel,
+    stopAnswers,
     unsentDrafts,
     closeViews,
     closeTabsOfProfile,

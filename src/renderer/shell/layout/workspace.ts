@@ -7,6 +7,7 @@ import { createChatTabs, type HistoryConnection, noteEngine, type WorkScenarioRe
 import { readConnectionConfig } from '../../connection/index.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
+import { pause } from '../../pause.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { readAgain } from '../../read-again.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -18,6 +19,8 @@ import type { ExtensionTab, ScenarioTab } from './scenario-tabs.ts';
 import { firstProfile, keepShownProfile } from './shown-profile.ts';
 
 const FOLLOW_MS = 2000;
+/** How long an engine may take to end what it says when Quorvel quits. */
+const STOPPING_MS = 2000;
 
 export const SCENARIOS_PAGE = 'work-scenarios';
 
@@ -275,7 +278,10 @@ export function createWorkspace(mode?: ConnectionMode) {
     // The answers go on with it.
     if (ending === 'quit' && window.shellInfo?.outlivesWindow) return undefined;
     const count = tabs.answersEndingWithQuorvel();
-    return count > 0 ? { text: t('common.quitting.answers', undefined, { count }) } : undefined;
+    if (count === 0) return undefined;
+    const text = t('common.quitting.answers', undefined, { count });
+    if (ending === 'sign-out') return { text }; // it may still be refused
+    return { text, saving: { save: () => Promise.race([tabs.stopAnswers(), pause(STOPPING_MS)]), failed: text } };
   }
 
   function draftsLostBy(ending: Ending): Loss | undefined {
