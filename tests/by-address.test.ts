@@ -10,6 +10,7 @@ import { createUser } from './application.ts';
 import { FAR_KEY, startFarEngine } from './far-engine.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
+let far: string;
 let others: string;
 const ends: (() => unknown)[] = [];
 
@@ -26,7 +27,8 @@ beforeAll(async () => {
     ends.push(stop);
     return url;
   }
-  const connection = { connectionMode: 'remote', remoteUrl: await engine('far'), remoteApiKey: FAR_KEY };
+  far = await engine('far');
+  const connection = { connectionMode: 'remote', remoteUrl: far, remoteApiKey: FAR_KEY };
   others = await engine('others');
   mkdirSync(user.home, { recursive: true });
   writeFileSync(join(user.home, 'desktop.json'), JSON.stringify({ ...connection, remoteChatTransport: 'legacy' }));
@@ -50,7 +52,7 @@ async function say(page: Page, words: string) {
   await page.keyboard.press('Enter');
 }
 
-test('a chat stands in the sidebar and the chip offers its folder, also after a restart; another engine can’t go on with it', async () => {
+test('a chat stands in the sidebar and the chip offers its folder, also after a restart; another engine can’t go on with it, and gets nothing of a new one', async () => {
   const garden = join(dirname(user.home), 'far', 'garden');
   const first = await start();
   await first.page.locator('.folder-chip:visible').click();
@@ -69,8 +71,11 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
   const { page, quit } = await start();
   await sidebarRow(page, 'Roses').waitFor();
   await page.locator('.folder-chip:visible').click();
-  await page.getByRole('menuitem', { name: 'garden' }).waitFor();
-  await page.keyboard.press('Escape');
+  await page.getByRole('menuitem', { name: 'garden' }).click();
+  const newChat = () =>
+    Promise.all([page.locator('.folder-chip:visible').innerText(), page.locator('textarea:visible').inputValue()]);
+  await page.locator('textarea:visible').fill('Lilies, too');
+  await expect.poll(newChat).toEqual(['garden', 'Lilies, too']);
 
   await page.evaluate(() => ostrelAPI.setConnectionChatTransports('auto', 'auto'));
   await sidebarRow(page, 'Roses').click();
@@ -80,5 +85,10 @@ test('a chat stands in the sidebar and the chip offers its folder, also after a 
   await say(page, 'And weeds?');
   await page.getByRole('main').getByText('此会话属于之前连接的引擎').first().waitFor();
   expect(await page.locator('textarea').filter({ visible: true }).inputValue()).toBe('And weeds?');
+
+  await page.getByRole('tab', { name: '新对话' }).click();
+  await expect.poll(newChat).toEqual(['选择文件夹', '']);
+  await page.evaluate(([url, key]) => ostrelAPI.setConnectionConfig('remote', url ?? '', key), [far, FAR_KEY]);
+  await expect.poll(newChat).toEqual(['garden', 'Lilies, too']);
   await quit();
 });

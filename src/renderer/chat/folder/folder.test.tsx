@@ -60,6 +60,20 @@ test('a chat that isn’t stored keeps its folder with its tab, and stores it wi
   expect(written).toEqual([['t', '/new', 'default']]);
 });
 
+test('a folder that was chosen for a new chat stays with its engine, and comes back with it', async () => {
+  openStored(() => null);
+  const { activity } = mintRun('default');
+  const chat = { profile: 'default', activity, initialSessionId: null, sessionId: null };
+  const { result, rerender } = renderHook(() => useContextFolder(chat));
+  await act(() => result.current.applyContextFolderSelection('/new', engine));
+  const paths = [1, 0].map((to) => {
+    activity.changeConnection(1 - to, to);
+    rerender();
+    return result.current.path;
+  });
+  expect(paths).toEqual([null, '/new']);
+});
+
 test('a choice wins over a reading that answers late', async () => {
   const late = Promise.withResolvers<string>();
   const { result } = openStored(() => late.promise);

@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react';
-import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
@@ -45,9 +44,13 @@ export type ContextFolder = ReturnType<typeof useContextFolder>;
 
 /** A chat's folder: read with its conversation, stored with it, and looked for once it is the chat's. */
 export function useContextFolder({ profile, activity, initialSessionId, sessionId, mode }: ContextFolderInput) {
-  const [folder] = useState(() => createFolder(initialSessionId === null, activity.choices));
+  const [folder] = useState(() => createFolder(initialSessionId === null, activity));
   const { path, unavailable, known } = useStore(folder.state);
   const beginChoice = useLatest();
+
+  useLayoutEffect(() => {
+    if (sessionId === null) folder.beginAnew();
+  });
 
   useEffect(() => {
     if (initialSessionId !== null) void folder.read(initialSessionId, profile);
@@ -105,14 +108,15 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
   return { path, unavailable, known, markUnavailable: folder.markUnavailable, applyContextFolderSelection, clear };
 }
 
-function createFolder(isNew: boolean, choices: ChatChoices) {
+function createFolder(isNew: boolean, activity: ChatRunActivity) {
   const api = window.ostrelAPI;
   const state = createStore<FolderState>({
-    path: (isNew && choices.folder) || null,
+    path: (isNew && activity.choices.folder) || null,
     unavailable: false,
     known: isNew,
   });
   const change = (next: Partial<FolderState>) => state.update((now) => withChanges(now, next));
+  let begunWith = activity.choices;
   /** What the store holds, as far as this page knows. */
   let stored: { sessionId: string; path: string | null } | undefined;
   /** Raised by whatever makes a reading that is under way out of date. */
@@ -121,9 +125,16 @@ function createFolder(isNew: boolean, choices: ChatChoices) {
 
   return {
     state,
+    /** On another engine a new chat has what was chosen for it there. */
+    beginAnew(): void {
+      if (begunWith === activity.choices) return;
+      begunWith = activity.choices;
+      edits += 1;
+      change({ path: begunWith.folder ?? null, unavailable: false, known: true });
+    },
     choose(path: string | null): void {
       edits += 1;
-      choices.folder = path;
+      activity.choices.folder = path;
       change({ path, unavailable: false, known: true });
       raise('chat-choice-made');
     },

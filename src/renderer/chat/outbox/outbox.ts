@@ -17,6 +17,8 @@ interface Kept extends Sending {
   sentAt: number;
   /** Missing on what an earlier version kept. */
   place?: MessagePlace | undefined;
+  /** Of the engine that it is for. They change with the chat's. */
+  choices?: ChatChoices | undefined;
   /** The field that it was typed in, which another engine's takes the place of while that is connected. */
   draft?: DraftBinding | undefined;
   /** Whose end decides; none while the message waits. */
@@ -53,8 +55,11 @@ export function createOutbox(runId: string, place: () => Place) {
   let lastRead = 0;
   const takenSince = new Map<string, number>();
 
-  function messageOf(id: string, { text, prompt, sentAt, place: at, attachments, sentTo }: Kept): KeptMessage {
-    const { profile, sessionId: present, choices = {} } = place();
+  function messageOf(
+    id: string,
+    { text, prompt, sentAt, place: at, choices = {}, attachments, sentTo }: Kept,
+  ): KeptMessage {
+    const { profile, sessionId: present } = place();
     const sessionId = sentTo ?? present;
     const optional = {
       ...(prompt !== undefined && { prompt }),
@@ -135,12 +140,20 @@ export function createOutbox(runId: string, place: () => Place) {
     keep(id: string, { text, prompt, attachments }: Sending): void {
       const before = kept.get(id);
       const isSame = before?.text === text && before.prompt === prompt && !before.left;
-      const { sessionId, known = [], draft } = place();
+      const { sessionId, known = [], draft, choices } = place();
       const at = isSame
         ? before.place
         : placeNow({ text, prompt, attachments }, before?.place?.known ?? (sessionId === null ? known : []));
       const sentAt = before?.sentAt ?? Date.now() / 1000;
-      const message = { sentAt, text, prompt, attachments, place: at, draft: before?.draft ?? draft };
+      const message = {
+        sentAt,
+        text,
+        prompt,
+        attachments,
+        place: at,
+        draft: before?.draft ?? draft,
+        choices: before?.choices ?? choices,
+      };
       kept.set(id, message);
       if (isSame) return;
       write(id, message);
@@ -214,8 +227,9 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** Messages of an earlier page that stand in this tab's field, or whose fate it never learnt. */
     adopt(messages: readonly KeptMessage[], left: 'returned' | 'in-doubt' = 'returned'): void {
-      for (const { id, sentAt, text, prompt, attachments, place, sessionId: sentTo } of messages) {
-        const message = { sentAt, text, prompt, attachments, place, sentTo, left };
+      const { choices } = place();
+      for (const { id, sentAt, text, prompt, attachments, place: at, sessionId: sentTo } of messages) {
+        const message = { sentAt, text, prompt, attachments, place: at, choices, sentTo, left };
         kept.set(id, message);
         write(id, message);
       }

@@ -99,6 +99,34 @@ test('a chat that isn’t stored keeps the chosen model with its tab, also witho
   expect(open().result.current.override).toBeNull();
 });
 
+test('a model that was chosen for a new chat stays with its engine, and comes back with it; a conversation keeps its own', () => {
+  stubApi();
+  const activity = new ChatRunActivity();
+  const { result, rerender } = renderHook(
+    (sessionId: string | null) => useSessionRoute('work', null, sessionId, activity),
+    {
+      initialProps: null as string | null,
+    },
+  );
+  const connect = (from: number, to: number) => {
+    activity.changeConnection(from, to);
+    rerender(null);
+    return [result.current.override, result.current.isChosen()];
+  };
+  act(() => result.current.choose(own));
+  expect(connect(0, 1)).toEqual([null, false]);
+  const there = { ...own, model: 'there' };
+  act(() => result.current.choose(there));
+  expect([connect(1, 0), connect(0, 1)]).toEqual([
+    [own, true],
+    [there, true],
+  ]);
+  rerender('s');
+  activity.changeConnection(1, 0);
+  rerender('s');
+  expect(result.current.override).toEqual(there);
+});
+
 test('after a refused switch the chat has the model of before, with its address', () => {
   stubApi();
   const { result } = renderHook(() => useSessionRoute('work', null, null, new ChatRunActivity()));

@@ -1,5 +1,4 @@
-import { useEffect, useState } from 'react';
-import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { createLatest } from '../../latest.ts';
@@ -20,9 +19,13 @@ export function useSessionRoute(
   const [override, setOverride] = useState((initialSessionId === null && activity.choices.route) || null);
   const [loaded, setLoaded] = useState(initialSessionId === null);
   const [read] = useState(() => Promise.withResolvers<void>());
-  const [{ pin, followEngine, choose, note, reading, edited }] = useState(() =>
-    createSetters(setOverride, activity.choices, override !== null),
+  const [{ beginAnew, pin, followEngine, choose, note, reading, edited }] = useState(() =>
+    createSetters(setOverride, activity, override !== null),
   );
+
+  useLayoutEffect(() => {
+    if (sessionId === null) beginAnew();
+  });
 
   useEffect(() => {
     if (initialSessionId === null) return;
@@ -57,13 +60,14 @@ export function useSessionRoute(
 
 function createSetters(
   setOverride: (override: SessionModelOverride | null) => void,
-  choices: ChatChoices,
+  activity: ChatRunActivity,
   isChosen: boolean,
 ) {
   /** A stored route that comes late doesn't undo a choice. */
   const reading = createLatest();
   /** A tab that only looks writes nothing, until the user chooses a model in it. */
   const edited = { current: isChosen };
+  let begunWith = activity.choices;
   /** All routes that the chat has had, the present one last. */
   const had: SessionModelOverride[] = [];
   const take = (route: SessionModelOverride | null) => {
@@ -73,10 +77,19 @@ function createSetters(
   return {
     reading,
     edited,
+    /** On another engine a new chat has what was chosen for it there. */
+    beginAnew: () => {
+      if (begunWith === activity.choices) return;
+      begunWith = activity.choices;
+      const { route = null } = begunWith;
+      edited.current = route !== null;
+      had.length = 0;
+      take(route);
+    },
     /** The user's own choice; none makes the chat follow its profile again. */
     choose: (route: SessionModelOverride | null) => {
       edited.current = true;
-      choices.route = route;
+      activity.choices.route = route;
       take(route);
       raise('chat-choice-made');
     },

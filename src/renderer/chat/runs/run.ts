@@ -17,11 +17,22 @@ export class ChatRunActivity {
   dispatching = 0;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
-  /** Each page of the tab begins with them, until its conversation is stored. */
-  readonly choices: ChatChoices;
+  /** Each page of the tab begins with them, until its conversation is stored. Another record for each engine. */
+  choices: ChatChoices;
+  /** Those that wait for other engines, by the generation of the drafts there. */
+  readonly left: Map<number, ChatChoices>;
 
-  constructor(choices: ChatChoices = {}) {
+  constructor(choices: ChatChoices = {}, left: ReadonlyMap<number, ChatChoices> = new Map()) {
     this.choices = choices;
+    this.left = new Map(left);
+  }
+
+  /** A model or folder of one engine may be nothing on the next, or lead to somebody else. */
+  changeConnection(from: number, to: number): void {
+    if (from === to) return;
+    this.left.set(from, this.choices);
+    this.choices = this.left.get(to) ?? {};
+    this.left.delete(to);
   }
 
   /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */

@@ -138,7 +138,7 @@ export function createLeaving(
 
   const reopened = (run: ChatRun): ChatRun => ({
     ...run,
-    activity: new ChatRunActivity(run.activity.choices),
+    activity: new ChatRunActivity(run.activity.choices, run.activity.left),
     loading: false,
     asks: undefined,
     cutOff: run.loading || run.cutOff,

@@ -5,6 +5,7 @@ import type { HistoryItem } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { Toasts } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import { type ChatRun, sessionMarks } from '../runs/index.ts';
 import { tabLimit, visiblePlaces } from './bar/fit.ts';
 import { createChatTabs } from './tabs.ts';
@@ -520,6 +521,27 @@ test('what was typed for an engine that isn’t connected now keeps its tab, and
   expect(tabs.unsentDrafts()).toEqual([{ title: 'New conversation', text: '' }]);
   tabs.drafts.changeConnection(here);
   expect([text(), tabs.unsentDrafts()]).toMatchObject(['half a thought', [{ text: 'half a thought' }]]);
+});
+
+test('what was chosen for a new chat is kept with what was typed and sent for its engine, and with nothing else', async () => {
+  const noteDrafts = vi.fn();
+  const keepMessage = vi.fn();
+  stubApi({ keptDrafts: () => [], noteDrafts, keepMessage });
+  const { tabs } = createWindow();
+  await tabs.reopenTabs();
+  const [here, there] = [{}, {}];
+  tabs.drafts.identifyConnection(here);
+  const [run] = tabs.view().runs as [ChatRun];
+  run.activity.choices.folder = '/here';
+  tabs.outboxOf(run.runId).keep('sent', { text: 'Hello', attachments: [] });
+  tabs.drafts.changeConnection(there);
+  tabs.draftOf(run).update({ text: 'half a thought' }, 0);
+  raise('chat-choice-made');
+  const typed = expect.objectContaining({ draft: 'half a thought', choices: {} });
+  expect(noteDrafts.mock.lastCall).toEqual([[typed]]);
+  expect(keepMessage.mock.lastCall).toMatchObject([{ id: 'sent', choices: { folder: '/here' } }]);
+  tabs.drafts.changeConnection(here);
+  expect(run.activity.choices).toEqual({ folder: '/here' });
 });
 
 test('files that nobody kept are named to whoever finds the text again, or finds none', async () => {

@@ -23,12 +23,14 @@ export function createChatTabs(deps: ChatTabsDeps) {
   return {
     view,
     subscribe,
-    /** The connection decides which drafts the tabs show. */
+    /** The connection decides which drafts the tabs show, and what was chosen for them. */
     drafts: {
       identifyConnection: (scope: ConnectionScope) => drafts.identifyConnection(scope),
       invalidatePreparations: () => drafts.invalidatePreparations(),
       changeConnection(scope?: ConnectionScope): void {
+        const before = drafts.generation;
         drafts.changeConnection(scope);
+        for (const { activity } of view().runs) activity.changeConnection(before, drafts.generation);
         state.change({}); // Every page gets another handle on its draft.
       },
     },
