@@ -46,11 +46,13 @@ export function createOpenTabs(
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
       const typed = typedIn(runId);
       const isEmpty = typed.draft === undefined && typed.whole === undefined;
-      if (sessionId === null ? isEmpty : !isSameEngine(run.engine, engine)) return [];
       const active = runId === activeRunId && { active: true as const };
-      const cutOff = run.loading || run.cutOff;
-      const choices = sessionId === null ? { choices: { ...run.activity.choices } } : {};
-      return [{ profile, sessionId, title, startedAt, project, cutOff, ...typed, ...choices, ...active }];
+      if (sessionId !== null && isSameEngine(run.engine, engine)) {
+        const cutOff = run.loading || run.cutOff;
+        return [{ profile, sessionId, title, startedAt, project, cutOff, ...typed, ...active }];
+      }
+      // What was typed here under a conversation of another engine can only go on in a new one.
+      return isEmpty ? [] : [{ profile, sessionId: null, ...typed, choices: { ...run.activity.choices }, ...active }];
     });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine: engine.identity, open }));

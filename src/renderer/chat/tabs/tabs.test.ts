@@ -544,6 +544,21 @@ test('what was chosen for a new chat is kept with what was typed and sent for it
   expect(run.activity.choices).toEqual({ folder: '/here' });
 });
 
+test('what is typed under another engine’s conversation is kept as a new chat, as the question before a sign-out takes it', async () => {
+  const noteDrafts = vi.fn();
+  stubApi({ keptDrafts: () => [], noteDrafts });
+  const { tabs, open, layout, active } = createWindow();
+  await tabs.reopenTabs();
+  await open('far', 'Taxes');
+  layout.connection = { mode: 'local', identity: 'b' };
+  tabs.draftOf(active() as ChatRun).update({ text: 'words I need' }, 0);
+  await vi.advanceTimersByTimeAsync(1000);
+  const typed = { profile: 'default', sessionId: null, draft: 'words I need', choices: {}, active: true };
+  expect(noteDrafts.mock.lastCall).toEqual([[typed]]);
+  expect(JSON.parse(sessionStorage.getItem('open-tabs') ?? '')).toEqual({ engine: 'b', open: [typed] });
+  expect(tabs.unsentDrafts()).toMatchObject([{ text: 'words I need' }]);
+});
+
 test('files that nobody kept are named to whoever finds the text again, or finds none', async () => {
   const noteDrafts = vi.fn();
   const typed = { profile: 'default', sessionId: null };
