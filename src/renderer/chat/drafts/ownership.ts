@@ -104,6 +104,14 @@ export class DraftOwnership {
     return true;
   }
 
+  /** The draft of a connection that was left comes back with that in another run. */
+  moveLeft({ target, ...draft }: DraftSnapshot, runId: string): void {
+    this.drafts.delete(this.key(target));
+    this.epoch += 1;
+    const moved = Object.freeze({ ...target, runId, epoch: this.epoch });
+    this.drafts.set(this.key(moved), Object.freeze({ ...draft, target: moved }));
+  }
+
   /** Writes a prepared text into an empty draft, or over another text if `replace` allows it. */
   prepareText(
     target: DraftTarget,

@@ -1,5 +1,5 @@
-import type { DraftBinding } from '../drafts/index.ts';
-import { isSameEngine, type TabCloseWork } from '../runs/index.ts';
+import { type DraftBinding, hasContent } from '../drafts/index.ts';
+import { type ChatRun, ChatRunActivity, isSameEngine, mintRun, type TabCloseWork } from '../runs/index.ts';
 import type { ChatScrollPosition } from '../transcript/index.ts';
 import { projectOf } from './selection.ts';
 import type { TabsState } from './state.ts';
@@ -11,6 +11,17 @@ export function createReports(
   deps: Pick<ChatTabsDeps, 'historyConnection'>,
   activate: (runId: string) => Promise<void>,
 ) {
+  /** The chat is the connected engine's from now on. What was begun in its tab for others gets one of its own. */
+  function leaveToOthers({ runId, profile, activity }: ChatRun): void {
+    const left = state.drafts.leftOf({ runId, profile }).filter(hasContent);
+    if (left.length === 0) return;
+    const run = { ...mintRun(profile), activity: new ChatRunActivity({}, activity.left) };
+    activity.left.clear();
+    for (const draft of left) state.drafts.store.moveLeft(draft, run.runId);
+    state.draftOf(run);
+    state.change({ runs: [...state.view().runs, run] });
+  }
+
   function handleRunLoading(runId: string, loading: boolean, activityKnown = false): void {
     const run = state.find(runId);
     if (!run) return;
@@ -20,6 +31,7 @@ export function createReports(
       return;
     }
     const begins = loading && !run.loading && run.sessionId === null;
+    if (begins) leaveToOthers(run);
     state.patch(runId, {
       loading,
       asks: loading ? run.asks : undefined,
@@ -43,6 +55,7 @@ export function createReports(
     if (sessionId && (sessionId !== run.sessionId || isSameEngine(run.engine, engine)))
       state.draftOf(run).bindSession(sessionId);
     if (sessionId === run.sessionId) return;
+    if (run.sessionId === null) leaveToOthers(run);
     state.patch(runId, { sessionId, engine: sessionId ? engine : undefined });
     state.outboxOf(runId).moved();
   }

@@ -523,6 +523,31 @@ test('what was typed for an engine that isn’t connected now keeps its tab, and
   expect([text(), tabs.unsentDrafts()]).toMatchObject(['half a thought', [{ text: 'half a thought' }]]);
 });
 
+test('what was typed for one engine gets a tab of its own once its chat begins on another', () => {
+  const { tabs, layout } = createWindow();
+  const scopes = { a: {}, b: {} };
+  const connect = (identity: 'a' | 'b') => {
+    layout.connection = { mode: 'local', identity };
+    tabs.drafts.changeConnection(scopes[identity]);
+  };
+  const fields = () =>
+    tabs.view().runs.map((run) => [run.sessionId, tabs.draftOf(run).read()?.text, run.activity.choices]);
+  connect('a');
+  const [run] = tabs.view().runs as [ChatRun];
+  tabs.draftOf(run).update({ text: 'half a thought' }, 0);
+  run.activity.choices.folder = '/here';
+  connect('b');
+  expect(fields()).toEqual([[null, '', {}]]);
+  tabs.handleRunLoading(run.runId, true, true);
+  tabs.handleRunSessionId(run.runId, 'far');
+  connect('a');
+  expect(fields()).toEqual([
+    ['far', '', {}],
+    [null, 'half a thought', { folder: '/here' }],
+  ]);
+  expect(tabs.unsentDrafts()).toMatchObject([{ text: 'half a thought' }]);
+});
+
 test('what was chosen for a new chat is kept with what was typed and sent for its engine, and with nothing else', async () => {
   const noteDrafts = vi.fn();
   const keepMessage = vi.fn();
