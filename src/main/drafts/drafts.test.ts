@@ -79,14 +79,14 @@ test('what a guest typed into new chats waits in the account that they sign in t
     { ...draft('Write to Anna'), choices: { folder: '/letters', route: managed } },
     { ...draft('And to Ben'), profile: 'research', choices: { route: own } },
     { ...draft('Go on'), sessionId: 'of-the-guest' },
-    { profile: 'default', sessionId: null, whole: 'It came back' },
+    { ...draft('It came back'), returned: ['sent'] },
   ];
   drafts.note(undefined, typed.slice(1));
   leave();
   leave();
   drafts.note(undefined, typed); // the window is still there
   expect(launch().sees()).toEqual(['Go on']);
-  expect(forgetReturned).toHaveBeenCalled();
+  expect(forgetReturned).toHaveBeenCalledWith(['sent']);
 
   expect(statSync(home.path('account', FILE)).mode & 0o777).toBe(0o600);
   expect(open().kept()).toEqual([

@@ -18,12 +18,12 @@ const file = (): string => fileIn(enginePaths.OSTREL_HOME);
 
 /**
  * `isLeavingRoot` tells whether the next launch opens another root; the second names that one if a guest has signed in.
- * `forgetReturned` removes what this root keeps of messages that came back into new chats.
+ * `forgetReturned` removes what this root keeps of messages that came back into new chats: these, and their like.
  */
 export function createDrafts(
   isLeavingRoot: () => boolean,
   rootOfGuestsAccount: () => string | undefined,
-  forgetReturned: () => void,
+  forgetReturned: (ids: readonly string[]) => void,
 ) {
   let typed: readonly OpenTab[] = [];
   /** Those of the last time, until the page counts them among its own. */
@@ -36,9 +36,8 @@ export function createDrafts(
   function write(): void {
     const isNew = ({ sessionId }: OpenTab) => sessionId === null;
     const taken = account && store(account.file, [...account.waiting, ...typed.filter(isNew).map(forAccount)]);
-    const staying = typed.filter((draft) => !taken || !isNew(draft)).map(({ whole: _, ...draft }) => draft);
-    store(file(), [...(earlier ?? []), ...staying.filter(({ draft }) => draft !== undefined)]);
-    if (taken) forgetReturned();
+    store(file(), [...(earlier ?? []), ...typed.filter((draft) => !taken || !isNew(draft))]);
+    if (taken) forgetReturned(typed.filter(isNew).flatMap(({ returned = [] }) => returned));
   }
 
   const handlers: Handlers<typeof draftChannels> = {
@@ -83,12 +82,11 @@ function store(file: string, drafts: readonly OpenTab[]): boolean {
 }
 
 /** The guest's agents and own models stay behind; a model of the account's is what they may have signed in for. */
-function forAccount({ choices, whole, ...draft }: OpenTab): OpenTab {
+function forAccount({ choices, returned: _, ...draft }: OpenTab): OpenTab {
   const { route, ...others } = choices ?? {};
   const isManaged = route && !route.baseUrl && explicitManagedProviderSlot(route.provider);
   return {
     ...draft,
-    ...(whole !== undefined && { draft: whole }),
     profile: 'default',
     choices: { ...others, ...(isManaged && { route }) },
   };
@@ -106,5 +104,5 @@ function read(file: string): OpenTab[] {
 const isDraft = (value: unknown): value is OpenTab =>
   isRecord(value) &&
   typeof value.profile === 'string' &&
-  typeof (value.draft ?? value.whole) === 'string' &&
+  typeof value.draft === 'string' &&
   (value.sessionId === null || typeof value.sessionId === 'string');

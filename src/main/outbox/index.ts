@@ -98,11 +98,13 @@ export function createOutbox() {
 
   return {
     handlers,
-    /** What came back into new chats, whose texts have gone along with the guest who wrote them. */
-    forgetReturned(): void {
+    /** What came back into new chats, whose texts have gone along with the guest who wrote them: these, and their like. */
+    forgetReturned(ids: readonly string[]): void {
       const engine = enginePlaceOf(getConnectionConfig());
-      for (const message of readMessages())
-        if (message.isBack && message.sessionId === null && message.engine === engine) removeMessage(message.id);
+      for (const message of readMessages()) {
+        const isLike = message.isBack && message.sessionId === null && message.engine === engine;
+        if (isLike || ids.includes(message.id)) removeMessage(message.id);
+      }
     },
     /** The engines are about to end under the page, which can't tell any more who has what. The next start asks the store. */
     close(): void {

@@ -21,8 +21,8 @@ export interface OpenTab {
   active?: true;
   /** What was typed there, and not sent. */
   draft?: string;
-  /** The same with what was sent before and came back, which is kept elsewhere in this data root. */
-  whole?: string;
+  /** Messages that were sent and came back there, which are kept elsewhere too: the draft has their words. */
+  returned?: string[];
   /** The names of the files that were attached to it. They themselves are kept nowhere. */
   files?: string[];
   choices?: ChatChoices;

@@ -227,9 +227,9 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** Messages of an earlier page that stand in this tab's field, or whose fate it never learnt. */
     adopt(messages: readonly KeptMessage[], left: 'returned' | 'in-doubt' = 'returned'): void {
-      const { choices } = place();
+      const { choices, draft } = place();
       for (const { id, sentAt, text, prompt, attachments, place: at, sessionId: sentTo } of messages) {
-        const message = { sentAt, text, prompt, attachments, place: at, choices, sentTo, left };
+        const message = { sentAt, text, prompt, attachments, place: at, choices, draft, sentTo, left };
         kept.set(id, message);
         write(id, message);
       }
@@ -248,6 +248,12 @@ export function createOutbox(runId: string, place: () => Place) {
     /** What the field holds besides what came back there and so is kept here. */
     addedTo: (draft: Returned): Returned =>
       withoutReturned(draft, messagesOf(where(({ left }) => left === 'returned'))),
+
+    /** What came back into the field as it is for the connected engine, be its words changed since. */
+    inField(): string[] {
+      const engine = place().draft?.target.connectionGeneration;
+      return where(({ left, draft }) => left === 'returned' && draft?.target.connectionGeneration === engine);
+    },
 
     /** Whether a turn was sent that the engine hasn't begun, as far as is known. */
     hasUnbegun: (): boolean => where(({ turn, joined }) => !joined && turn?.status === 'running').length > 0,

@@ -17,6 +17,9 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
   return {
     isBlank,
 
+    /** By message: the tab in whose draft the words of one that came back stand already. */
+    holders: new Map<string, string>(),
+
     add(run: ChatRun): ChatRun {
       state.change({ runs: [...state.view().runs, run] });
       return run;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { OpenTab } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { raise } from '../../window-events.ts';
@@ -20,10 +21,12 @@ const sent = (runId: string, text: string, sentAt: number, more: Partial<KeptMes
 
 const connection = { mode: 'local', identity: 'a' } as const;
 
-function start(left: KeptMessage[], whileRead = (_: ChatTabs) => {}) {
+function start(left: KeptMessage[], whileRead = (_: ChatTabs) => {}, typed: OpenTab[] = []) {
   vi.spyOn(console, 'info').mockImplementation(() => {});
+  sessionStorage.clear();
   const { asked } = stubApi({
     takeOverMessages: () => left,
+    keptDrafts: () => typed,
     getSessionMessagesSlice: (id: string) => ({ items: id === 's' ? stored : [] }),
     followSessions: ([id]: string[]) => (id === 's' ? [{ askedId: id, session: { id, title: 'Taxes' } }] : []),
     listSessions: () => [],
@@ -103,6 +106,36 @@ test('a new chat comes back with the model and the folder that were chosen for i
   raise('chat-choice-made');
   const kept = { id: 'New chat', isBack: true, choices: { ...choices, folder: null } };
   expect(asked).toHaveBeenLastCalledWith('keepMessage', [expect.objectContaining(kept)]);
+});
+
+test.each([null, 's'])(
+  'what came back and was gone on with stands in its chat once, with its files, after the account was left (%s)',
+  async (sessionId) => {
+    const message = sent('a', 'Sent', 100, { sessionId, isBack: true, attachments: [note] });
+    const typed = { profile: 'default', sessionId, draft: 'Sent, but changed\n\nPS: hurry', returned: ['Sent'] };
+    const { tabs, drafts, asked } = start([message], undefined, [{ ...typed, active: true }]);
+    await tabs.reopenTabs();
+    await tabs.giveBackUnsent();
+    expect(drafts().filter(([, , text]) => text)).toEqual([[sessionId, true, typed.draft]]);
+    const run = tabs.view().runs.at(-1) as ChatRun;
+    expect(tabs.draftOf(run).read()?.attachments).toEqual([note]);
+    raise('chat-choice-made');
+    expect(asked).toHaveBeenLastCalledWith('noteDrafts', [[expect.objectContaining(typed)]]);
+
+    await tabs.closeViews([run.runId]);
+    expect(asked).toHaveBeenCalledWith('releaseMessages', [['Sent']]);
+  },
+);
+
+test('what came back and was sent again before its message was read isn’t given back', async () => {
+  const typed = { profile: 'default', sessionId: null, draft: 'Sent', returned: ['Sent'] };
+  const { tabs, drafts, asked } = start([sent('a', 'Sent', 100, { isBack: true })], undefined, [typed]);
+  await tabs.reopenTabs();
+  const run = tabs.view().runs.at(-1) as ChatRun;
+  tabs.draftOf(run).update({ text: '' }, 1);
+  await tabs.giveBackUnsent();
+  expect(drafts().map(([, , text]) => text)).toEqual(['', '']);
+  expect(asked).toHaveBeenCalledWith('releaseMessages', [['Sent']]);
 });
 
 test('a message doesn’t wait for a store that somebody else writes to', async () => {

@@ -1,7 +1,7 @@
 import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { pause } from '../../pause.ts';
-import { putInFront } from '../drafts/index.ts';
+import { hasContent, putInFront } from '../drafts/index.ts';
 import { byTab, findLost, type LostMessages, takeOverMessages } from '../outbox/index.ts';
 import { type ChatRun, ChatRunActivity, mintRun } from '../runs/index.ts';
 import type { createArrival } from './arrival.ts';
@@ -44,7 +44,8 @@ export function createGivingBack(
 
   /** Gives the tab, if there is anything to give back. */
   async function giveBack(sent: readonly KeptMessage[], lost: LostMessages): Promise<ChatRun[]> {
-    const { messages, profile, conversation } = lost;
+    const { profile, conversation } = lost;
+    const messages = lost.messages.filter((message) => !isOver(message));
     const left = new Set(messages.map(({ id }) => id));
     const taken = sent.map(({ id }) => id).filter((id) => !left.has(id));
     if (taken.length > 0) void window.ostrelAPI.releaseMessages(taken).catch(() => {}); // The next start does it.
@@ -56,10 +57,23 @@ export function createGivingBack(
       const withdrawn = window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile);
       await Promise.race([withdrawn.catch(() => {}), pause(WRITE_PATIENCE_MS)]);
     }
-    const run = conversation ? tabOf(profile, conversation) : blankTab(profile, messages.at(-1)?.choices);
+    const run =
+      messages.map(holderOf).find((holder) => holder !== undefined) ??
+      (conversation ? tabOf(profile, conversation) : blankTab(profile, messages.at(-1)?.choices));
     state.outboxOf(run.runId).adopt(messages);
-    putInFront(state.draftOf(run), messages);
+    putInFront(
+      state.draftOf(run),
+      messages.map((message) => (holderOf(message) ? { ...message, text: '' } : message)),
+    );
     return [run];
+  }
+
+  const holderOf = ({ id }: KeptMessage) => state.find(arrival.holders.get(id) ?? '');
+
+  /** Its words were sent or given up where they stood. */
+  function isOver(message: KeptMessage): boolean {
+    const holder = holderOf(message);
+    return arrival.holders.has(message.id) && !(holder && hasContent(state.draftOf(holder).read()));
   }
 
   function tabOf(profile: string, session: NonNullable<LostMessages['conversation']>): ChatRun {

@@ -24,17 +24,16 @@ export function createOpenTabs(
   let typingMs = TYPING_MS;
   let noted: string | undefined;
 
-  /**
-   * What was sent and came back there is kept elsewhere, and would stand there twice. A password is kept nowhere, and of
-   * files only the names.
-   */
-  function typedIn(runId: string): Pick<OpenTab, 'draft' | 'whole' | 'files'> {
+  /** A password is kept nowhere, and of files only the names, but for those of messages that came back. */
+  function typedIn(runId: string): Pick<OpenTab, 'draft' | 'returned' | 'files'> {
     const draft = state.drafts.bindings.get(runId)?.read();
     if (!draft) return {};
-    const { text, attachments } = state.outboxOf(runId).addedTo(draft);
+    const outbox = state.outboxOf(runId);
+    const { attachments } = outbox.addedTo(draft);
     const files = attachments.length > 0 && { files: attachments.map(({ name }) => name) };
-    const whole = !draft.withheld && draft.text !== text && { whole: draft.text };
-    return { draft: (!draft.withheld && text) || (files ? '' : undefined), ...whole, ...files };
+    const text = draft.withheld ? '' : draft.text;
+    const returned = text ? outbox.inField() : [];
+    return { draft: text || (files ? '' : undefined), ...(returned.length > 0 && { returned }), ...files };
   }
 
   function note(): void {
@@ -45,14 +44,14 @@ export function createOpenTabs(
     const open = runs.flatMap((run): OpenTab[] => {
       const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
       const typed = typedIn(runId);
-      const isEmpty = typed.draft === undefined && typed.whole === undefined;
       const active = runId === activeRunId && { active: true as const };
       if (sessionId !== null && isSameEngine(run.engine, engine)) {
         const cutOff = run.loading || run.cutOff;
         return [{ profile, sessionId, title, startedAt, project, cutOff, ...typed, ...active }];
       }
       // What was typed here under a conversation of another engine can only go on in a new one.
-      return isEmpty ? [] : [{ profile, sessionId: null, ...typed, choices: { ...run.activity.choices }, ...active }];
+      if (typed.draft === undefined) return [];
+      return [{ profile, sessionId: null, ...typed, choices: { ...run.activity.choices }, ...active }];
     });
     try {
       sessionStorage.setItem(KEY, JSON.stringify({ engine: engine.identity, open }));
@@ -60,9 +59,7 @@ export function createOpenTabs(
       // Full or switched off: after a crash the tabs have to be opened by hand.
     }
     // Their data root may be left: nothing that is cut off there can be taken up again.
-    const drafts = open
-      .filter(({ draft, whole }) => draft !== undefined || whole !== undefined)
-      .map(({ cutOff: _, ...tab }) => tab);
+    const drafts = open.filter(({ draft }) => draft !== undefined).map(({ cutOff: _, ...tab }) => tab);
     const now = JSON.stringify(drafts);
     if (now !== noted) window.ostrelAPI.noteDrafts(drafts);
     noted = now;
@@ -82,12 +79,15 @@ export function createOpenTabs(
     const lost = [...left, ...typed].flatMap(({ files = [] }) => files);
     if (lost.length > 0)
       toast(t('chat.attachAgain', undefined, { names: lost.join(', ') }), { tone: 'warn', durationMs: null });
-    for (const { active, draft, choices, files: _, whole: __, ...tab } of [...left, ...typed]) {
+    for (const { active, draft, choices, files: _, returned = [], ...tab } of [...left, ...typed]) {
       if (tab.sessionId === null && !draft) continue;
       const stored = tab.sessionId !== null && { ...tab, engine, closeUnknown: true };
       const activity = new ChatRunActivity(choices);
       const run = arrival.add({ ...mintRun(tab.profile), ...stored, activity });
-      if (draft) state.draftOf(run).update({ text: draft }, 0);
+      if (draft) {
+        state.draftOf(run).update({ text: draft }, 0);
+        for (const id of returned) arrival.holders.set(id, run.runId);
+      }
       if (active) shown = run;
     }
     state.subscribe(note);
