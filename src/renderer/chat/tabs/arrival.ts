@@ -1,4 +1,4 @@
-import { hasContent } from '../drafts/index.ts';
+import { type DraftBinding, hasContent } from '../drafts/index.ts';
 import { type ChatRun, isScratchRun } from '../runs/index.ts';
 import type { createSelection } from './selection.ts';
 import type { TabsState } from './state.ts';
@@ -17,8 +17,8 @@ export function createArrival(state: TabsState, selection: ReturnType<typeof cre
   return {
     isBlank,
 
-    /** By message: the tab in whose draft the words of one that came back stand already. */
-    holders: new Map<string, string>(),
+    /** By message: the draft in which the words of one that came back stand already, until the message is there too. */
+    holders: new Map<string, DraftBinding>(),
 
     add(run: ChatRun): ChatRun {
       state.change({ runs: [...state.view().runs, run] });

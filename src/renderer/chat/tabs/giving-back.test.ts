@@ -120,7 +120,10 @@ test.each([null, 's'])(
     const run = tabs.view().runs.at(-1) as ChatRun;
     expect(tabs.draftOf(run).read()?.attachments).toEqual([note]);
     raise('chat-choice-made');
-    expect(asked).toHaveBeenLastCalledWith('noteDrafts', [[expect.objectContaining(typed)]]);
+    const noted = asked.mock.calls.filter(([name]) => name === 'noteDrafts');
+    // At each moment: the account may be left before the message is read.
+    for (const [, drafts] of noted) expect(drafts).toEqual([[expect.objectContaining(typed)]]);
+    expect(noted).not.toEqual([]);
 
     await tabs.closeViews([run.runId]);
     expect(asked).toHaveBeenCalledWith('releaseMessages', [['Sent']]);

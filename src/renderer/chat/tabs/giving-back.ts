@@ -65,10 +65,11 @@ export function createGivingBack(
       state.draftOf(run),
       messages.map((message) => (holderOf(message) ? { ...message, text: '' } : message)),
     );
+    for (const { id } of messages) arrival.holders.delete(id);
     return [run];
   }
 
-  const holderOf = ({ id }: KeptMessage) => state.find(arrival.holders.get(id) ?? '');
+  const holderOf = ({ id }: KeptMessage) => state.find(arrival.holders.get(id)?.target.runId ?? '');
 
   /** Its words were sent or given up where they stood. */
   function isOver(message: KeptMessage): boolean {

@@ -26,13 +26,15 @@ export function createOpenTabs(
 
   /** A password is kept nowhere, and of files only the names, but for those of messages that came back. */
   function typedIn(runId: string): Pick<OpenTab, 'draft' | 'returned' | 'files'> {
-    const draft = state.drafts.bindings.get(runId)?.read();
+    const binding = state.drafts.bindings.get(runId);
+    const draft = binding?.read();
     if (!draft) return {};
     const outbox = state.outboxOf(runId);
     const { attachments } = outbox.addedTo(draft);
     const files = attachments.length > 0 && { files: attachments.map(({ name }) => name) };
     const text = draft.withheld ? '' : draft.text;
-    const returned = text ? outbox.inField() : [];
+    const awaited = [...arrival.holders].flatMap(([id, holder]) => (holder === binding ? id : []));
+    const returned = text ? [...outbox.inField(), ...awaited] : [];
     return { draft: text || (files ? '' : undefined), ...(returned.length > 0 && { returned }), ...files };
   }
 
@@ -85,8 +87,9 @@ export function createOpenTabs(
       const activity = new ChatRunActivity(choices);
       const run = arrival.add({ ...mintRun(tab.profile), ...stored, activity });
       if (draft) {
-        state.draftOf(run).update({ text: draft }, 0);
-        for (const id of returned) arrival.holders.set(id, run.runId);
+        const binding = state.draftOf(run);
+        binding.update({ text: draft }, 0);
+        for (const id of returned) arrival.holders.set(id, binding);
       }
       if (active) shown = run;
     }
@@ -98,6 +101,8 @@ export function createOpenTabs(
     window.ostrelAPI.onRootContextInvalidated(noteAtOnce);
     // A page that ends in order was left on purpose.
     window.addEventListener('pagehide', () => sessionStorage.clear());
+    // What can't be opened again was told of now.
+    note();
     if (shown) await arrival.show(shown.runId);
   }
 

@@ -598,6 +598,8 @@ test('files that nobody kept are named to whoever finds the text again, or finds
   await act(tabs.reopenTabs);
   getByText(/: sales\.csv, lake\.png$/);
   expect(tabs.view().runs.map((run) => tabs.draftOf(run).read()?.text)).toEqual(['', 'See the file']);
+  // Told once: the next start knows nothing of the picture.
+  expect(noteDrafts.mock.calls).toEqual([[[expect.objectContaining({ draft: 'See the file' })]]]);
 
   const run = tabs.view().runs.at(-1);
   const draft = run && tabs.draftOf(run);
