@@ -18,11 +18,11 @@ export interface DesktopConfig {
 }
 
 const read = createCachedReader((text): DesktopConfig => parseJsonObject(text) ?? {});
-const configFile = () => join(enginePaths.OSTREL_HOME, 'desktop.json');
+const configFile = (root = enginePaths.OSTREL_HOME) => join(root, 'desktop.json');
 
-/** A copy of the settings; empty when there is no file or none that can be read. */
-export function readDesktopConfig(): DesktopConfig {
-  return { ...read(configFile()) };
+/** A copy of a data root's settings; empty when there is no file or none that can be read. */
+export function readDesktopConfig(root?: string): DesktopConfig {
+  return { ...read(configFile(root)) };
 }
 
 /** Changes the settings as they stand in the file now, so that two writers don't undo each other. */
