@@ -124,6 +124,12 @@ describe('the list', () => {
     ]);
   });
 
+  test('a conversation that the engine has just made by itself is found', async () => {
+    await titles();
+    engine.message(engine.session('of-a-task'), 'user', 'Tidy up');
+    expect(await page['follow-sessions'](['of-a-task'])).toMatchObject([{ session: { title: 'Tidy up' } }]);
+  });
+
   test.each([
     '@file:"/home/me/tax return.pdf"\n\nIs this right?',
     'Is this right?\n\n<file name="keys.txt" mime="text/plain">\nsecret\n</file>',

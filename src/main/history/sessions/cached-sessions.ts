@@ -45,7 +45,8 @@ export function createCachedSessions(newConversationTitle: () => string) {
     const wanted = new Map(sessionIds.map((id) => [id, latest(id)]));
     const ids = new Set([...wanted].flat());
     const cache = await readCache(profile);
-    const isBehind = [...wanted].some(([from, to]) => from !== to && !cache.sessions.some(({ id }) => id === to));
+    // The engine makes conversations by itself, too, as for a scheduled task.
+    const isBehind = [...wanted.values()].some((wantedId) => !cache.sessions.some(({ id }) => id === wantedId));
     if (isBehind) await syncSessionCache(profile);
     const rows = new Map(cache.sessions.filter((row) => ids.has(row.id)).map((row) => [row.id, row]));
     return [...wanted].flatMap(([askedId, id]) => {

@@ -128,6 +128,19 @@ export function createReports(
     if (binding.read() && state.find(runId)) await activate(runId);
   }
 
+  /** While the history of a chosen tab is read, what is typed waits in its message. */
+  function handleStrayKey(key: string): void {
+    const { activeRunId, restoringRunId } = state.view();
+    const chosen = restoringRunId === null ? undefined : state.find(restoringRunId);
+    if (!chosen) {
+      state.inputFocus.takeKey(activeRunId);
+      return;
+    }
+    const draft = state.draftOf(chosen);
+    const { text = '', revision = 0 } = draft.read() ?? {};
+    if (key.length === 1) draft.update({ text: text + key }, revision);
+  }
+
   return {
     handleRunLoading,
     handleRunBroken,
@@ -142,7 +155,7 @@ export function createReports(
     reportVoiceRetention,
     registerRunStop,
     handleInputReady: state.inputFocus.handleInputReady,
-    handleStrayKey: () => state.inputFocus.takeKey(state.view().activeRunId),
+    handleStrayKey,
     handleChosenBeside: () => state.inputFocus.wantAfterChoice(state.view().activeRunId),
     handleScrollPositionChange,
     handleDraftPrepared,

@@ -14,15 +14,16 @@ const IN_CHAT = '[role="tabpanel"] textarea';
  * elsewhere all the same, a letter that nothing else reads begins the message; of an input method's word that would be
  * the bare first letter. A blank works a button only for those who came to it by keys.
  */
-export function useStrayKeys(shown: boolean, focusInput: () => void): void {
+export function useStrayKeys(shown: boolean, take: (letter: string) => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, defaultPrevented, isComposing, altKey, ctrlKey, metaKey } = event;
     if (!shown || defaultPrevented || isComposing || isCovered()) return;
     if (!(target instanceof Element) || target.closest(READS_LETTERS)) return;
     const pastes = key.toLowerCase() === 'v' && holdsCommand(event) && !altKey;
     const plain = event.getModifierState('AltGraph') || !(altKey || ctrlKey || metaKey);
-    const types = key === ' ' ? !isWalking() && target.closest('button') !== null : key.length === 1;
-    if (pastes || (types && plain)) focusInput();
+    const isFree = target === document.body || (!isWalking() && target.closest('button') !== null);
+    const types = key === ' ' ? isFree : key.length === 1;
+    if (pastes || (types && plain)) take(pastes ? '' : key);
   });
   const onPress = useEffectEvent((event: MouseEvent) => {
     // A row of a tree or a list is walked from by keys.

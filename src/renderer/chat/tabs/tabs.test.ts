@@ -225,6 +225,14 @@ describe('a tab whose page was dropped', () => {
     expect([active()?.title, active()?.seed?.length, tabs.view().restoringRunId]).toEqual(['a', 2, null]);
   });
 
+  test('takes what is typed while its history is read', async () => {
+    const { tabs, reads, runOf, active } = await sixTabs();
+    void tabs.handleActivateRun(runOf('a'));
+    for (const key of 'Hi!') tabs.handleStrayKey(key);
+    await reads.at(-1)?.answer(stored('a'));
+    expect(tabs.draftOf(active() as ChatRun).read()?.text).toBe('Hi!');
+  });
+
   test('isn’t read from an engine that doesn’t have it, and says whose it is', async () => {
     const { tabs, reads, layout, runOf, active } = await sixTabs();
     const own = layout.connection;

@@ -57,10 +57,15 @@ export function withChosenProvider(form: ModelForm, provider: string): ModelForm
   return { ...form, provider, providerIs: 'chosen', baseUrl: addressAfterChoice(provider, form.baseUrl) };
 }
 
+/** Nobody else knows where a new server is. */
+export const needsAddress = ({ provider }: ModelForm, row?: SavedModel): boolean => !row && provider === 'custom';
+
 export function wrongFields(form: ModelForm, row?: SavedModel): ('name' | 'model' | 'baseUrl')[] {
-  const hasBadAddress = isCustomProvider(form.provider) && form.baseUrl.trim() && !isServerAddress(form.baseUrl);
+  const isBlank = !form.baseUrl.trim();
+  const hasBadAddress = isCustomProvider(form.provider) && !isBlank && !isServerAddress(form.baseUrl);
+  const lacksAddress = isBlank && needsAddress(form, row);
   const blank = (['name', 'model'] as const).filter((field) => !form[field].trim());
-  return hasBadAddress || isElsewhere(form, row) ? [...blank, 'baseUrl'] : blank;
+  return hasBadAddress || lacksAddress || isElsewhere(form, row) ? [...blank, 'baseUrl'] : blank;
 }
 
 /** The address is none of the provider's, whose key it would get. A saved one may be the relay's or an appliance's. */

@@ -13,6 +13,7 @@ import {
   isElsewhere,
   type ModelForm,
   mayLinkAccount,
+  needsAddress,
   storedKeyOf,
   vendorVariableOf,
   withAddress,
@@ -122,7 +123,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
             <ProviderSelect value={provider} onChange={(next) => edit((old) => withChosenProvider(old, next))} />
           </Field>
           <Field
-            label={optional('common.baseUrl')}
+            label={needsAddress(form, row) ? t('common.baseUrl') : optional('common.baseUrl')}
             help={t('models.customProviderHint')}
             error={
               wrong.includes('baseUrl') &&

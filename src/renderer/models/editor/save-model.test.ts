@@ -112,3 +112,8 @@ test('the key of another service is never read back for a stranger’s server th
   expect(storedKeyOf(stranger, env)).toBeUndefined();
   expect(storedKeyOf(stranger, { ...env, CUSTOM_PROVIDER_API_NOTION_XYZ_KEY: 'sk-typed' })).toBe('sk-typed');
 });
+
+test('a new model on a server of one’s own needs its address', () => {
+  const form = { ...formOf(), name: 'Mine', model: 'small' };
+  expect([wrongFields(form), wrongFields({ ...form, provider: 'deepseek' })]).toEqual([['baseUrl'], []]);
+});
