@@ -18,14 +18,21 @@ test.each([
   ['a call whose task was stored before what was said', [[said('Hello', true)], [said('Task')]], 'Task'],
   ['a call that was stored before its task', [[said('Hello')], [said('Task')]], 'Hello'],
 ])('a tab is called as the list calls the chat: %s', (_, steps, name) => {
+  const runs: object[] = [];
   const transcript = createTranscript([], (draw) => draw());
   const handleRunTitle = vi.fn();
   const nothing = () => () => {};
   const page = { transcript, settleChatActivity: nothing } as unknown as ChatPage;
-  const tabs = new Proxy({ handleRunTitle } as unknown as ChatTabs, {
+  const view = () => ({ runs });
+  const tabs = new Proxy({ handleRunTitle, view } as unknown as ChatTabs, {
     get: (target, key) => Reflect.get(target, key) ?? nothing,
   });
   renderHook(() => useReports(page, { runId: 'r', tabs, sessionId: null, pendingWork: false, activityKnown: true }));
   for (const rows of steps) act(() => transcript.update((before) => [...before, ...rows]));
   expect(handleRunTitle.mock.lastCall).toEqual(['r', name, 'first-message']);
+
+  runs.push({ runId: 'r', firstMessageTitle: name });
+  handleRunTitle.mockClear();
+  renderHook(() => useReports(page, { runId: 'r', tabs, sessionId: null, pendingWork: false, activityKnown: true }));
+  expect(handleRunTitle).not.toHaveBeenCalled();
 });

@@ -36,7 +36,8 @@ export function useReports(page: ChatPage, reported: Reported): { onAgentTitle: 
 
 /** Whether the tab is a blank one; its first question names it, until the agent finds a better title. */
 function createTitles({ transcript }: ChatPage, tabs: ChatTabs, runId: string) {
-  let isNamed = false;
+  // A page that comes back has only the end of a long conversation.
+  let isNamed = tabs.view().runs.some((run) => run.runId === runId && run.firstMessageTitle !== undefined);
   return {
     look(): void {
       tabs.handleRunRows(runId, transcript.rows().length > 0);
