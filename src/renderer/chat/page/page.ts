@@ -9,7 +9,7 @@ import { lastQuestion, type Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions, sendingOf } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
-import type { ActiveTurnRef, ChatAttachment, ChatMessage } from '../rows/index.ts';
+import type { ActiveTurnRef, ChatAttachment, ChatMessage, ChatTurn } from '../rows/index.ts';
 import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
 import { createShownTranscript } from '../transcript/index.ts';
 import {
@@ -83,6 +83,12 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
   }
   const isPaused = () => activity.closing || modelBarrier.get() || now().backendUpdating;
   const turnUnderWay = () => legacy.view.get().turn ?? transport().executingTurn() ?? activeTurn.current;
+
+  function noteStop(turn: ChatTurn): void {
+    const { sessionId } = store.get();
+    // Another machine's clock couldn't tell which answer it was.
+    if (sessionId !== null && now().engineIsOurs) keepStop(turn, transcript.rows(), sessionId, now().profile);
+  }
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
 
   const work = (dispatching = activity.dispatching): Work =>
@@ -130,11 +136,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
       // Without the record the conversation shows the prompt.
       if (sessionId !== null) window.ostrelAPI.recordTypedWords(sessionId, words, now().profile).catch(() => {});
     },
-    keepStop(turn) {
-      const { sessionId } = store.get();
-      // Another machine's clock couldn't tell which answer it was.
-      if (sessionId !== null && now().engineIsOurs) keepStop(turn, transcript.rows(), sessionId, now().profile);
-    },
+    keepStop: noteStop,
     callBack: outbox.callBack,
   });
 
@@ -224,6 +226,7 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
 
   return {
     initialSessionId,
+    beside: activity.beside,
     outbox,
     giveBack,
     /** Finds out what became of messages of which nobody knows whether the engine has them. */
@@ -340,7 +343,15 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     captureTabStop(): Stop | undefined {
       const hasAsides = () => transport().view().backgroundPending;
       const stop = hasAsides() ? undefined : (legacy.captureStop() ?? transport().captureStopForClose());
-      return stop && (async () => !hasAsides() && stop());
+      return (
+        stop &&
+        (async () => {
+          if (hasAsides()) return false;
+          const turn = turnUnderWay();
+          if (turn?.status === 'running') noteStop(turn);
+          return stop();
+        })
+      );
     },
 
     /** The work that closing this tab would touch, as of now. */

@@ -1,4 +1,4 @@
-import { useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { IconButton, toast } from '../../ui/index.ts';
@@ -29,14 +29,19 @@ interface PanelsInput {
 /** What stands beside a conversation, and its controls for the composer's toolbar. */
 export function usePanels({ profile, page, folder, transport, mode, active, inSight }: PanelsInput) {
   const { t } = useI18n();
-  const [treeShown, setTreeShown] = useState(false);
+  const kept = page.beside;
+  const [treeShown, setTreeShown] = useState(kept.files);
+  useEffect(() => {
+    kept.files = treeShown;
+  }, [kept, treeShown]);
   const [picking, setPicking] = useState(false);
   const [file, setFile] = useState<string>();
-  const web = useWebPreview(inSight, (link) => {
+  function openFile(link: string): void {
     const path = linkedFile(link, folder.path);
     if (path) setFile(path);
     else toast(t('panels.cannotOpenFile'), { tone: 'bad' });
-  });
+  }
+  const web = useWebPreview({ inSight, kept, openFile });
   const webToggle = useRef<HTMLButtonElement>(null);
   const apply = (path: string) => void folder.applyContextFolderSelection(path, transport);
 
@@ -88,6 +93,9 @@ export function usePanels({ profile, page, folder, transport, mode, active, inSi
           destination={web.destination}
           inSight={inSight}
           takesFocus={web.shown === 'by-button'}
+          onVisit={(url) => {
+            kept.url = url;
+          }}
           onInspectElement={(element) => page.composer.current?.appendText(inspectionRequest(element))}
           onClose={() => {
             web.toggle();

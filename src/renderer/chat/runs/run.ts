@@ -22,6 +22,9 @@ export class ChatRunActivity {
   /** Those that wait for other engines, by the generation of the drafts there. */
   readonly left: Map<number, ChatChoices>;
 
+  /** What stands beside the conversation, for the next page of the tab. */
+  readonly beside = { files: false, web: false, url: '' };
+
   constructor(choices: ChatChoices = {}, left: ReadonlyMap<number, ChatChoices> = new Map()) {
     this.choices = choices;
     this.left = new Map(left);

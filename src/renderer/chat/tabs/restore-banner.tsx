@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { SSH_HISTORY_UNAVAILABLE } from '../../../shared/engine/remote-failure.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Banner, Button, moveFocus } from '../../ui/index.ts';
+import { Banner, Button, IconButton, moveFocus } from '../../ui/index.ts';
 import { usePolling } from '../../use-polling.ts';
 import { onWindowEvent } from '../../window-events.ts';
 import { tabTitle } from '../runs/index.ts';
@@ -36,9 +36,13 @@ export function RestoreBanner({ tabs }: { tabs: ChatTabs }) {
       tone="bad"
       className="restore"
       actions={
-        <Button ref={again} size="small" onClick={() => tabs.retryRestore()}>
-          {t('common.retry')}
-        </Button>
+        failed.isFinal ? (
+          <IconButton ref={again} icon="close" label={t('common.close')} onClick={tabs.dropRestore} />
+        ) : (
+          <Button ref={again} size="small" onClick={() => tabs.retryRestore()}>
+            {t('common.retry')}
+          </Button>
+        )
       }
     >
       {title && (

@@ -156,7 +156,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const mustRead = !state.isMounted(runId) && run.sessionId !== null;
     if (mustRead && !isSameEngine(run.engine, connection)) {
       // The connected engine doesn't have it, or means another conversation by this id.
-      state.change({ restoreError: { kind: 'run', runId, connection, reason: t('errors.otherEngineChat') } });
+      const reason = t('errors.otherEngineChat');
+      state.change({ restoreError: { kind: 'run', runId, connection, reason, isFinal: true } });
       return false;
     }
     state.change({ restoreError: null, opening: mustRead && !isWanted });
@@ -312,6 +313,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     await restoreAgain(failed);
   }
 
+  const dropRestore = () => state.change({ restoreError: null });
+
   const restoreAgain = (failed: RestoreRequest): Promise<void> =>
     failed.kind === 'run' ? activate(failed.runId) : openSession(failed.sessionId, failed.profile, failed.metadata);
 
@@ -351,6 +354,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     handleHistoryReplaced,
     reviveRun,
     retryRestore,
+    dropRestore,
     retryOnceReadable,
   };
 }

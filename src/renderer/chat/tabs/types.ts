@@ -40,6 +40,8 @@ export type FailedRestore = RestoreRequest & {
   connection: HistoryConnection;
   /** Of an engine on another machine, which may answer again by itself: what the main process says of it. */
   reason?: string;
+  /** Another try can't help. */
+  isFinal?: true;
 };
 
 export interface InputHandle {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button, Empty, IconButton, InputGroup, SidePanel } from '../../ui/index.ts';
@@ -19,12 +19,15 @@ interface WebPreviewPanelProps {
   inSight: boolean;
   /** It was opened by its button. */
   takesFocus: boolean;
+  /** A page is shown at this address. */
+  onVisit(url: string): void;
   onClose(): void;
   /** The one given at the mount counts. */
   onInspectElement(result: InspectResult): void;
 }
 
-export function WebPreviewPanel({ destination, inSight, takesFocus, onClose, onInspectElement }: WebPreviewPanelProps) {
+export function WebPreviewPanel(props: WebPreviewPanelProps) {
+  const { destination, inSight, takesFocus, onClose, onVisit, onInspectElement } = props;
   const { t } = useI18n();
   const width = usePanelWidth(WIDTH_STORAGE_KEY, MIN_PANEL_WIDTH, 470);
   const [preview] = useState(() => createPreview(onInspectElement));
@@ -36,6 +39,10 @@ export function WebPreviewPanel({ destination, inSight, takesFocus, onClose, onI
 
   useEffect(() => preview.navigate(destination.url), [preview, destination]);
   useEffect(() => preview.close, [preview]);
+  const visit = useEffectEvent(onVisit);
+  useEffect(() => {
+    if (state.currentUrl) visit(state.currentUrl);
+  }, [state.currentUrl]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only at its opening.
   useEffect(() => {
     // Whoever opens it wants to go somewhere.

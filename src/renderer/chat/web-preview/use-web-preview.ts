@@ -4,11 +4,21 @@ import { linkedAddress } from './address.ts';
 
 const HOME_PAGE = 'https://www.bing.com/';
 
+interface WebPreviewInput {
+  inSight: boolean;
+  /** Outlives the page, which goes when others are looked at. */
+  kept: { web: boolean; url: string };
+  openFile(link: string): void;
+}
+
 /** Whether a chat shows its preview, and where it was last sent. Links come to the chat that is in sight. */
-export function useWebPreview(inSight: boolean, openFile: (link: string) => void) {
-  const [shown, setShown] = useState<false | 'by-link' | 'by-button'>(false);
+export function useWebPreview({ inSight, kept, openFile }: WebPreviewInput) {
+  const [shown, setShown] = useState<false | 'by-link' | 'by-button'>(kept.web && 'by-link');
   // A record, so that the same link leads there a second time too.
-  const [destination, setDestination] = useState({ url: HOME_PAGE });
+  const [destination, setDestination] = useState({ url: kept.url || HOME_PAGE });
+  useEffect(() => {
+    kept.web = shown !== false;
+  }, [kept, shown]);
 
   const follow = useEffectEvent(openFile);
   useEffect(() => {
@@ -22,5 +32,10 @@ export function useWebPreview(inSight: boolean, openFile: (link: string) => void
     });
   }, [inSight]);
 
-  return { shown, destination, toggle: () => setShown(!shown && 'by-button') };
+  function toggle(): void {
+    if (!shown) setDestination({ url: kept.url || HOME_PAGE });
+    setShown(!shown && 'by-button');
+  }
+
+  return { shown, destination, toggle };
 }
