@@ -111,7 +111,7 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     await endToken('请重新发送这条消息');
     expect(await ask(user, page)).toBe('deepseek-v4-flash');
     await expect.poll(() => holders(ended)).toEqual([]);
-    expect(holders(Object.keys(records.relayTokens)[0])).toHaveLength(before.length);
+    await expect.poll(() => holders(Object.keys(records.relayTokens)[0])).toHaveLength(before.length);
 
     // What is sent before the new one is there waits for it.
     trials.add({ request: 'POST /tokens', delayMs: 2000 });

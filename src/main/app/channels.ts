@@ -25,8 +25,8 @@ import {
   isGatewayUp,
   notifyProfileSwitched,
   onGatewayStarted,
-  queueGatewayStop,
   startGateway,
+  stopGatewayForGood,
 } from '../gateway/index.ts';
 import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
 import { memoryHandlers } from '../memory/index.ts';
@@ -73,7 +73,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
       endWorkOf(profile),
-      queueGatewayStop(profile),
+      stopGatewayForGood(profile),
     ]);
     closeDbConnection();
     return server.clean && privateServer.clean && commands.clean && gatewayEnded;

@@ -2,10 +2,8 @@ import type { createDashboards } from '../dashboard/index.ts';
 import {
   backendInstallExclusivityResult,
   hasTrackedGatewayForInstall,
-  isGatewayRunning,
-  isGatewayWanted,
   listLocalGatewayProfiles,
-  restartGatewayWhenFree,
+  resumeGateways,
   stopGatewayAndWaitResult,
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
@@ -31,14 +29,12 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
       return dashboards.startDashboardAfterBackendReplacement(current);
     },
     gatewayProfiles,
-    isGatewayRunning,
-    isGatewayWanted,
     async stopGateway(profile) {
       const options = { forInstall: true };
       const { clean, cause } = await stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, options);
       return { clean, cause: cause === 'retired' ? 'retirement-unverified' : cause };
     },
-    restartGateway: restartGatewayWhenFree,
+    resumeGateways,
   };
 }
 

@@ -21,13 +21,10 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
     stages.note('model-reconcile-return');
   }
 
-  /** False when a process with older credentials resisted. */
-  async function provision(): Promise<boolean> {
-    if (!rawRelayEnv()) return true;
-    const isClean = await renewal.provisionAtStart();
-    if (!isClean) console.error('[relay] managed runtime 未核干净,建议重启应用');
+  async function provision(): Promise<void> {
+    if (!rawRelayEnv()) return;
+    await renewal.provisionAtStart();
     send('chat-readiness-invalidated');
-    return isClean;
   }
 
   return {
@@ -39,11 +36,11 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
     },
     provision,
     watchToken: renewal.watchRelayToken,
-    async afterInstallation(): Promise<boolean> {
+    async afterInstallation(): Promise<void> {
       await bootstrapFirstInstallModel();
       restoreShippedModels();
       send('chat-readiness-invalidated'); // a page that stands already knows nothing of the keys and the model
-      return provision();
+      await provision();
     },
     tellPage(...change: Events['model-library-changed']): void {
       send('model-library-changed', ...change);

@@ -8,20 +8,8 @@ import type { Subsystems } from './subsystems.ts';
 
 /** What a quit does, in its order. An update replaces the program, so it comes last. */
 export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupStep[] {
-  const {
-    chatRuns,
-    dashboards,
-    drafts,
-    installation,
-    boxes,
-    media,
-    messaging,
-    outbox,
-    remote,
-    renewal,
-    updater,
-    voice,
-  } = subsystems;
+  const { chatRuns, dashboards, drafts, installation, boxes, media, messaging, outbox, remote, updater, voice } =
+    subsystems;
 
   /** Their end began some steps earlier; only here is it waited for. */
   async function dashboardsEnded(): Promise<void> {
@@ -51,7 +39,6 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
     { name: 'history', run: settleHistory, awaited: true },
     { name: 'ssh', run: remote.closeChats },
     { name: 'database', run: closeDbConnection },
-    { name: 'gateway-renewals', run: renewal.renewWaitingGateways, awaited: true },
     { name: 'gateway-restarts', run: whenGatewayQueueIsEmpty, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
     { name: 'engine-back', run: installation.abandonReplacement, awaited: true },

@@ -4,6 +4,7 @@ import { refreshLoginPolicy } from '../accounts/index.ts';
 import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
+import { takeUpGateways } from '../engine-renewal/index.ts';
 import type { Installation } from '../install/index.ts';
 import { followProxy } from '../network/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -100,7 +101,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
-  installation.resumeGateways().catch((error) => console.error('[gateway] not brought back:', error.message));
+  takeUpGateways(true).catch((error) => console.error('[gateway] not brought back:', error.message));
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
   setTimeout(() => {

@@ -8,10 +8,10 @@ import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
 import { createDrafts } from '../drafts/index.ts';
 import { getConnectionConfig, getPublicConnectionConfig, readDesktopConfig } from '../engine-files/index.ts';
-import { createEngineRenewal } from '../engine-renewal/index.ts';
+import { createEngineRenewal, renewGatewayWhenIdle, takeUpGateways } from '../engine-renewal/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
-import { createInstallation, noteWantedGateways } from '../install/index.ts';
+import { createInstallation } from '../install/index.ts';
 import { createMcp } from '../mcp/index.ts';
 import { createMedia } from '../media/index.ts';
 import { createMessaging } from '../messaging/index.ts';
@@ -52,7 +52,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const { app, dialogs, system } = platform;
   const dashboards = createDashboards({
     resources: app.resources,
-    relayTokenArrived: (): void => void renewal.handTokenToGateways(),
+    relayTokenArrived: (): void => void renewal.handTokenOn(),
   });
   const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
   const outbox = createOutbox();
@@ -60,10 +60,6 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const exit = createRootExit(app, dashboards);
   const rootExit: RootExit = {
     ...exit,
-    async retireRuntimes(onPortConflict) {
-      await noteWantedGateways(runtimes).catch(() => {}); // they come back with whoever opens this root again
-      return exit.retireRuntimes(onPortConflict);
-    },
     relaunch() {
       drafts.close(); // Already now: this process may be killed before its end.
       exit.relaunch();
@@ -109,6 +105,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send,
     askPassword: dialogs.password,
     runtimes,
+    renewGateway: renewGatewayWhenIdle,
     settleManagedModel: managedModels.afterInstallation,
   });
   const backupHandlers = createBackupHandlers({
@@ -161,6 +158,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send('connection-config-changed', getPublicConnectionConfig());
     remote.connectionSaved();
     boxes.followPlace();
+    void takeUpGateways(); // none was started while the engine elsewhere was connected
   }
 
   /** To the page it is as if another engine answered now: nothing that it has read still holds. */

@@ -8,6 +8,7 @@ import { installEngine } from '../../../scripts/engine-payload.ts';
 import { type Packed, packedFiles, packTar } from '../../../scripts/pack.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
+import { pausedGateways } from '../gateway/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
@@ -24,8 +25,7 @@ const parts = {
   runtimes: {
     stopDashboards: clean,
     stopGateway: clean,
-    isGatewayRunning: async () => false,
-    isGatewayWanted: async () => false,
+    resumeGateways: async () => {},
   },
   countUsageBefore: (_: string, work: () => Promise<unknown>) => work(),
 } as unknown as ImportParts;
@@ -90,11 +90,11 @@ test('a new agent comes with its looks, and its schedules go on', async () => {
   for (const agent of ['work', 'idle']) home.write(`profiles/${agent}/desktop-profile.json`, '{"color":"#112233"}');
   const backup = await runOstrelBackup();
   rmSync(home.path('profiles'), { recursive: true });
-  const started = vi.fn(async () => true);
+  const started = vi.fn();
   const agreed = await questionOf(backup.success ? backup.path : '');
-  const runtimes = { ...parts.runtimes, restartGateway: started };
+  const runtimes = { ...parts.runtimes, resumeGateways: async () => started(pausedGateways.all()) };
   await runOstrelImport({ ...parts, runtimes }, () => true, backup.success ? backup.path : '', undefined, agreed);
-  await vi.waitFor(() => expect(started.mock.calls).toEqual([['work']]));
+  await vi.waitFor(() => expect(started).toHaveBeenLastCalledWith(['work']));
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 

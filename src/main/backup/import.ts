@@ -5,9 +5,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
 import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
-import { beginProfileRuntimeTransition, notePausedGateways } from '../engine-state/index.ts';
+import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
+import { wantGateway } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
-import { type EngineRuntimes, noteWantedGateways, resumeGateways } from '../install/index.ts';
+import type { EngineRuntimes } from '../install/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import type { RootLease } from '../roots/index.ts';
 import { addAgent } from './add-agent.ts';
@@ -88,7 +89,10 @@ export async function runOstrelImport(
     const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
     const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
     // Not waited for: with many agents that takes minutes, and all that was brought is there.
-    if (current()) void resumeGateways(parts.runtimes, notePausedGateways(begin));
+    if (current()) {
+      begin.forEach(wantGateway);
+      void parts.runtimes.resumeGateways();
+    }
     return { success: true as const, agents, failures, ...(isActive && { active }) };
   };
   return withBackup(archive, profile, importAgreed, look);
@@ -139,9 +143,7 @@ async function importAgent(
   if (!profileExists(profile)) return addAgent(profile, file);
   const lease = beginProfileRuntimeTransition(profile);
   if (!lease) return failed('profile-busy');
-  let paused: string[] = [];
   try {
-    paused = await noteWantedGateways(runtimes, [profile]);
     const stops = await Promise.all([runtimes.stopDashboards(profile), runtimes.stopGateway(profile)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
     await settleHistory(); // what is still being written or erased was meant for the old store
@@ -156,6 +158,6 @@ async function importAgent(
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced
     lease.release();
-    if (current()) await resumeGateways(runtimes, paused);
+    if (current()) await runtimes.resumeGateways();
   }
 }

@@ -1,4 +1,5 @@
 export { type AccountCall, type AccountCallResult, billingCall, orgCall, orgFailureOf } from './account-call.ts';
+export { SLOT_VARIABLES } from './capability-bundle.ts';
 export { migrateLocalCatalogSessionScope } from './catalog/cache.ts';
 export { catalogReadiness } from './catalog/readiness.ts';
 export { refreshLocalModelCatalog } from './catalog/refresh.ts';

@@ -1,4 +1,6 @@
 import { givenRelayTokenIsStale, injectDashboardRuntimeSnapshot } from '../cloud/index.ts';
+import { privateServerClients } from '../gateway/index.ts';
+import { createWorkQuestion } from '../processes/index.ts';
 import { createDashboardActivity } from './activity/index.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
@@ -21,12 +23,15 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
+  const activity = createDashboardActivity(registry);
+  const isServerAtWork = createWorkQuestion(activity.isServerAtWork);
   const { stopPrivateServersOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
   const start = createDashboardStart({
     registry,
     readyLimitMs,
     endServer,
     closing: () => closing !== undefined,
+    isServerAtWork,
     prepareFirstSubmit,
     relayTokenArrived,
   });
@@ -67,7 +72,12 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     ...start,
     ...stop,
     ...privateServers,
-    ...createDashboardActivity(registry),
+    ...activity,
+    /** For whoever would end them: neither ever rejects. */
+    isDashboardAtWork: async (profile: string) => registry.isStarting(profile) || isServerAtWork(profile),
+    isPrivateServerAtWork: createWorkQuestion(
+      async (profile) => (await privateServerClients.get(profile)?.hasObservedActivity()) === true,
+    ),
     dashboardProfilesNeedingRelayRestart,
     stopAllDashboards,
     endLeftoverServers,

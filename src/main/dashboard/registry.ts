@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import type { DashboardConnection } from '../../shared/dashboard/status.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
+import type { FoundAtStart } from './route-needs.ts';
 import type { LauncherIdentity } from './windows-server.ts';
 
 /** A dashboard server that this application started. */
@@ -12,6 +13,7 @@ export interface ManagedDashboard {
   /** The relay's token in its environment, and everything else that it was given. */
   readonly givenRelayToken: string | null;
   readonly runtimeIdentity: RuntimeCredentialIdentity;
+  readonly found: FoundAtStart;
   /** Signs the first prompt of a conversation; never leaves this process but to the server itself. */
   readonly desktopInitiatorKey: Buffer | null;
   /** Data root and profile home at its start. */

@@ -11,6 +11,7 @@ import { openLogFile } from './log-file.ts';
 import { buildLocalDashboardCliArgs, webDistFolder } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';
 import { dashboardWsUrl } from './requests.ts';
+import { findAtStart } from './route-needs.ts';
 import { launcherIdentity } from './windows-server.ts';
 
 export interface ServerOrder {
@@ -59,6 +60,7 @@ export function prepareProcess({
   desktopInitiatorKey = null,
 }: ProcessOrder) {
   const profile = key === 'default' ? undefined : key;
+  const found = findAtStart(key, begun);
   const watch = markServer(begun);
   const env = finish(begun);
   const args = ostrelCliArgs(words);
@@ -86,6 +88,7 @@ export function prepareProcess({
         ready: false,
         workersEnded: watch(proc),
         ...given,
+        found,
         desktopInitiatorKey,
         identityRoot,
         profileHome: home,

@@ -1,4 +1,4 @@
-import type { DashboardStatus } from '../../shared/dashboard/status.ts';
+import { type DashboardStatus, SERVER_AT_WORK } from '../../shared/dashboard/status.ts';
 import { diagnosticSessionRoute } from '../../shared/models/session-route.ts';
 import {
   captureOrgRuntimeLease,
@@ -15,7 +15,7 @@ import {
   requireOrgRuntimeCapability,
   runtimeCredentialIdentityEquals,
 } from '../cloud/index.ts';
-import { prepareProfileForStart } from '../engine-files/index.ts';
+import { addCommandSecrets, prepareProfileForStart } from '../engine-files/index.ts';
 import { compatibilityWarning, ensureLocalDashboardCompatibility } from '../engine-patch/index.ts';
 import {
   backendUpdateGeneration,
@@ -35,10 +35,13 @@ import { type LaunchParts, launchDashboard } from './launch.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
 import type { ManagedDashboard } from './registry.ts';
 import { requestJson } from './requests.ts';
+import { findAtStart, servesRoute } from './route-needs.ts';
 
 export interface StartParts extends LaunchParts {
   /** True once the application ends: nothing may be started any more. */
   closing(): boolean;
+  /** Whether the profile's server is; one that doesn't say counts as such for a while. */
+  isServerAtWork(profile: string): Promise<boolean>;
   /** A start has got the token that was missing; gateways may still go without. */
   relayTokenArrived?(): void;
 }
@@ -55,7 +58,10 @@ interface Start {
 export function createDashboardStart(parts: StartParts) {
   const { registry } = parts;
 
-  /** Gives the address of a server that is proved ready: the running one when it has the right credentials. */
+  /**
+   * Gives the address of a server that is proved ready: the running one when it has the right credentials. One at work is
+   * never ended for others: it serves whatever needs none of them, and `SERVER_AT_WORK` answers the rest.
+   */
   async function startDashboard(
     profile?: string,
     override?: ManagedRouteOverride,
@@ -105,7 +111,10 @@ export function createDashboardStart(parts: StartParts) {
     if (early) return refused(early);
 
     leaveRelayIfDue(key);
-    const snapshot = () => injectDashboardRuntimeSnapshot({ ...process.env }, key, override);
+    function snapshot() {
+      const env = { ...process.env };
+      return { env, ...injectDashboardRuntimeSnapshot(env, key, override) };
+    }
     let wanted = snapshot();
     const failsClosed = () =>
       wanted.runtimeIdentity.kind === 'quorvel-managed' && wanted.givenRelayToken === RELAY_TOKEN_PLACEHOLDER;
@@ -123,9 +132,19 @@ export function createDashboardStart(parts: StartParts) {
       const { connection } = present;
       const { logPath } = connection;
       if (afterReplacement) return refused('Existing dashboard cannot prove startup of the replacement');
-      if (!dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
-        return { supported: true, running: true, connection: { ...connection, alreadyRunning: true }, logPath };
+      const asItIs: DashboardStatus = {
+        supported: true,
+        running: true,
+        connection: { ...connection, alreadyRunning: true },
+        logPath,
+      };
+      addCommandSecrets(wanted.env, key);
+      const serves = !override || servesRoute(present.found, findAtStart(key, wanted.env), key, override);
+      if (serves && !dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
+        return asItIs;
       }
+      if (await parts.isServerAtWork(key)) return serves ? asItIs : refused(SERVER_AT_WORK);
+      if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
       logRestart(key, present, wanted.runtimeIdentity, override);
       if (!(await parts.endServer(present)).clean) {
         return { ...refused('Dashboard model credentials did not stop cleanly. Restart Quorvel.'), logPath };

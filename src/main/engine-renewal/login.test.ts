@@ -1,121 +1,74 @@
 import { expect, test, vi } from 'vitest';
 import { createLoginRenewal, type LoginRenewalParts } from './login.ts';
 
-test.each<[string, Partial<LoginRenewalParts>, boolean, string[], string[]]>([
-  ['both come back', {}, true, ['default', 'work'], []],
-  ['none, while one doesn’t end', { stopGateway: async (profile) => profile === 'work' }, false, [], []],
-  [
-    'one without a model waits',
-    { hasRestartableModelSelection: (name) => name === 'work' },
-    false,
-    ['work'],
-    ['default'],
-  ],
-])('gateways that hold the token after a sign-out: %s', async (_, given, gatewaysClean, expected, waiting) => {
-  const restarted: string[] = [];
-  const gatewaysAwaitingRestart = new Set<string>();
-  let token = true;
-  const { revertAfterLogout } = createLoginRenewal({
+/** The servers of "work" hold the `given` token; the active profile has a key of its own unless `managed`. */
+function processes(
+  given: string | null,
+  { managed = false, arrival }: { managed?: boolean; arrival?: Promise<void> } = {},
+) {
+  const state = { token: 'old' as string | null, issued: 'new' as string | null, given };
+  const isStale = () => state.given !== state.token;
+  const parts = {
     forgetTokens() {
-      token = false;
+      state.token = null;
     },
-    heldToken: () => null,
-    provision: async () => false,
-    staleDashboards: () => [],
-    staleGateways: async () => (token ? [] : ['default', 'work']),
-    stopDashboards: async () => ({ clean: true }),
-    gatewaysOnRelay: async () => [],
-    stopGateway: async () => true,
-    restartGateway: async (profile) => restarted.push(profile) > 0,
-    hasRestartableModelSelection: () => true,
-    gatewaysAwaitingRestart,
-    managedRelayActive: () => true,
-    setManagedLoginRequired() {},
-    ...given,
-  });
-  expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean });
-  expect([restarted, [...gatewaysAwaitingRestart]]).toEqual([expected, waiting]);
-});
-
-test.each([
-  ['the same token ends nobody’s chat', 'old', true, [], 'old'],
-  ['a new token ends the servers that hold the old one', 'new', true, ['work'], 'new'],
-  ['a worker that resists costs everybody the token', 'new', false, ['work'], null],
-])('after a change of the model, %s', async (_, issued, clean, expected, held) => {
-  let token: string | null = 'old';
-  const stopped: string[] = [];
-  const { provisionAfterChange } = createLoginRenewal({
-    forgetTokens() {
-      token = null;
-    },
-    heldToken: () => token,
-    async provision() {
-      token = issued;
-      return true;
-    },
-    staleDashboards: () => ['work'],
-    staleGateways: async () => [],
-    async stopDashboards(profiles) {
-      stopped.push(...profiles);
-      return { clean };
-    },
-    gatewaysOnRelay: async () => [],
-    stopGateway: async () => true,
-    restartGateway: async () => true,
-    hasRestartableModelSelection: () => true,
-    gatewaysAwaitingRestart: new Set(),
-    managedRelayActive: () => true,
-    setManagedLoginRequired() {},
-  });
-  expect([await provisionAfterChange('default'), stopped, token]).toEqual([clean, expected, held]);
-});
-
-/** The active profile has a key of its own; the gateway of "work" is on the relay, and has `given`. */
-function besideOwnKey(given: string | null, arrival?: Promise<void>) {
-  const state = { token: null as string | null, given, restarts: 0 };
-  const renewal = createLoginRenewal({
-    forgetTokens() {},
     heldToken: () => state.token,
     async provision(profile) {
       await arrival;
-      if (profile === 'work') state.token = 'token';
-      return profile === 'work';
+      if (managed || profile) state.token = state.issued;
+      return managed || profile !== undefined;
     },
-    staleDashboards: () => [],
-    staleGateways: async () => (state.given === state.token ? [] : ['work']),
+    staleDashboards: () => (isStale() ? ['work'] : []),
+    staleGateways: async () => (isStale() ? ['work'] : []),
     gatewaysOnRelay: async () => ['work'],
-    stopDashboards: async () => ({ clean: true }),
-    stopGateway: async () => true,
-    async restartGateway() {
-      Object.assign(state, { given: state.token, restarts: state.restarts + 1 });
-      return true;
-    },
-    hasRestartableModelSelection: () => true,
-    gatewaysAwaitingRestart: new Set(),
-    managedRelayActive: () => false,
+    stopDashboards: vi.fn(async () => ({ clean: true })),
+    stopGateway: vi.fn(async () => true),
+    resumeGateways: vi.fn(async () => true),
+    renewServersWhenIdle: vi.fn(),
+    renewGatewayWhenIdle: vi.fn(),
+    managedRelayActive: () => managed,
     setManagedLoginRequired() {},
-  });
-  return { state, renewal };
+  } satisfies LoginRenewalParts;
+  return { state, parts, ...createLoginRenewal(parts) };
 }
 
+test.each([
+  ['everything ends at once, and gateways come back', true, true],
+  ['none comes back beside one that doesn’t end', false, false],
+])('after a sign-out: %s', async (_, stops, gatewaysClean) => {
+  const { parts, revertAfterLogout } = processes('old');
+  parts.stopGateway.mockResolvedValue(stops);
+  expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean });
+  expect([parts.stopDashboards.mock.calls.length, parts.resumeGateways.mock.calls.length]).toEqual([1, stops ? 1 : 0]);
+});
+
+test.each([
+  ['the same token is no reason to renew anybody', 'old', 0],
+  ['with a new one everybody follows when idle', 'new', 1],
+])('after a change of the model, %s', async (_, issued, renewed) => {
+  const { state, parts, provisionAfterChange } = processes('old', { managed: true });
+  state.issued = issued;
+  await provisionAfterChange('default');
+  expect(parts.renewServersWhenIdle).toHaveBeenCalledTimes(renewed);
+  expect(parts.renewGatewayWhenIdle).toHaveBeenCalledTimes(renewed);
+  expect(parts.stopDashboards).not.toHaveBeenCalled();
+});
+
 test('a sign-in doesn’t wait for a token service that keeps silent, and gateways get the token once it is there', async () => {
+  vi.useFakeTimers();
   const arrival = Promise.withResolvers<void>();
-  const { state, renewal } = besideOwnKey(null, arrival.promise);
-  const clean = { workersClean: true, gatewaysClean: true };
-  expect(await renewal.reprovisionAfterLogin()).toEqual({ switched: false, ...clean });
+  const { parts, reprovisionAfterLogin } = processes(null, { arrival: arrival.promise });
+  const signedIn = reprovisionAfterLogin();
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.useRealTimers();
+  expect(await signedIn).toEqual({ switched: false, workersClean: true, gatewaysClean: true });
+  expect(parts.renewGatewayWhenIdle).not.toHaveBeenCalled();
   arrival.resolve();
-  await vi.waitFor(() => expect(state).toMatchObject({ given: 'token', restarts: 1 }));
+  await vi.waitFor(() => expect(parts.renewGatewayWhenIdle).toHaveBeenCalledWith('work'));
 });
 
 test('a start leaves another profile’s gateway its token', async () => {
-  const { state, renewal } = besideOwnKey('token');
-  await renewal.provisionAtStart();
-  expect(state).toMatchObject({ given: 'token', restarts: 0 });
-});
-
-test('a token that comes late reaches the gateway by one restart, however many tell of it', async () => {
-  const { state, renewal } = besideOwnKey(null);
-  state.token = 'token';
-  await Promise.all([renewal.handTokenToGateways(), renewal.handTokenToGateways()]);
-  expect(state).toMatchObject({ given: 'token', restarts: 1 });
+  const { parts, provisionAtStart } = processes('new');
+  await provisionAtStart();
+  expect(parts.renewGatewayWhenIdle).not.toHaveBeenCalled();
 });

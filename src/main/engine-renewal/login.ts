@@ -10,57 +10,24 @@ export interface LoginRenewalParts {
   heldToken(): string | null;
   /** True when the profile, by default the active one, has the relay's token afterwards. Never rejects. */
   provision(profile?: string): Promise<boolean>;
-  /** Those that hold other credentials than they would get now. */
+  /** Those that are known to hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
   /** The profiles on the relay whose gateways run. */
   gatewaysOnRelay(): Promise<string[]>;
   stopDashboards(profiles: string[]): Promise<{ clean: boolean }>;
+  /** With the profile's private server. */
   stopGateway(profile: string): Promise<boolean>;
-  /** Stops a gateway that doesn't come back. */
-  restartGateway(profile: string): Promise<boolean>;
-  hasRestartableModelSelection(profile: string): boolean;
-  /** Profiles whose gateway comes back with their next choice of a model. */
-  gatewaysAwaitingRestart: Set<string>;
+  resumeGateways(profiles: string[]): Promise<boolean>;
+  renewServersWhenIdle(profile: string): unknown;
+  renewGatewayWhenIdle(profile: string): unknown;
   /** For the active profile. */
   managedRelayActive(): boolean;
   setManagedLoginRequired(required: boolean): void;
 }
 
-/** After a sign-in or a sign-out in a root that stays open, no process goes on with the credentials of before. */
+/** What a sign-in, a sign-out and a new token of the relay's mean for the processes of a root that stays open. */
 export function createLoginRenewal(parts: LoginRenewalParts) {
-  /** None comes back unless all have ended. */
-  async function restartGatewayProfiles(profiles: string[]): Promise<boolean> {
-    const stop = (profile: string) =>
-      parts.stopGateway(profile).catch((error) => {
-        console.error(`[relay] gateway stop verification failed for ${profile}:`, (error as Error).message);
-        return false;
-      });
-    if ((await Promise.all(profiles.map(stop))).includes(false)) return false;
-    return !(await Promise.all(profiles.map(bringBack))).includes(false);
-  }
-
-  async function bringBack(profile: string): Promise<boolean> {
-    if (!parts.hasRestartableModelSelection(profile)) {
-      parts.gatewaysAwaitingRestart.add(profile);
-      return false;
-    }
-    const restarted = await parts.restartGateway(profile);
-    if (restarted) parts.gatewaysAwaitingRestart.delete(profile);
-    return restarted;
-  }
-
-  let replacing: Promise<unknown> = Promise.resolve();
-
-  /** One look at a time: whoever comes second finds nothing left to restart. */
-  function replaceStaleGateways(among?: string[]): Promise<boolean> {
-    const replaced = replacing.then(async () =>
-      restartGatewayProfiles((await parts.staleGateways()).filter((profile) => among?.includes(profile) ?? true)),
-    );
-    replacing = replaced.catch(() => {}); // its caller hears of it
-    return replaced;
-  }
-
   /** For the active profile; where that needs no token, for another whose gateway does. */
   async function provisionForAll(): Promise<boolean> {
     if (await parts.provision()) return true;
@@ -68,70 +35,49 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     return other !== undefined && parts.provision(other);
   }
 
-  /** Dashboards come back when a chat needs them; gateways at once, with the placeholder for a key. */
-  async function withdrawCredentials(): Promise<CleanFlags> {
-    parts.forgetTokens();
-    return replaceStaleProcesses();
-  }
-
-  async function replaceStaleProcesses(): Promise<CleanFlags> {
-    const dashboards = parts.staleDashboards();
-    const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
-    return { workersClean, gatewaysClean: await replaceStaleGateways() };
-  }
-
-  /** Where a worker may live on with the old token, the account's credential is withdrawn from all. True when clean. */
-  async function reconcile(): Promise<boolean> {
-    const { workersClean, gatewaysClean } = await replaceStaleProcesses();
-    if (!workersClean) {
-      parts.forgetTokens();
-      parts.setManagedLoginRequired(true);
-      await replaceStaleGateways();
-    }
-    return workersClean && gatewaysClean;
-  }
-
-  /** For a token that came late: gateways that were started without it are started anew. Never rejects. */
-  async function handTokenToGateways(): Promise<void> {
+  /** Nobody's answer is cut off for a newer token. Never rejects. */
+  async function handTokenOn(): Promise<void> {
     try {
-      await replaceStaleGateways(await parts.gatewaysOnRelay());
+      for (const profile of parts.staleDashboards()) void parts.renewServersWhenIdle(profile);
+      for (const profile of await parts.staleGateways()) void parts.renewGatewayWhenIdle(profile);
     } catch (error) {
-      console.error('[relay] gateways were left without the token:', (error as Error).message);
+      console.error('[relay] a process was left without the token:', (error as Error).message);
     }
   }
 
   return {
+    handTokenOn,
     /** A token that comes later than the form waits is there for the next engine start, and for the gateways. */
     async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
       parts.forgetTokens();
       const provisioned = provisionForAll();
+      const handedOn = provisioned.then(handTokenOn);
+      handedOn.catch((error) => console.error('[relay] no token after the sign-in:', error.message));
       const hasToken = await Promise.race([provisioned, sleep(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
-      if (hasToken === undefined) {
-        provisioned
-          .then((arrived) => (arrived ? handTokenToGateways() : undefined))
-          .catch((error) => console.error('[relay] no token after the sign-in:', error.message));
-      }
-      const clean = await replaceStaleProcesses();
-      const isClean = clean.workersClean && clean.gatewaysClean;
-      parts.setManagedLoginRequired(!isClean);
-      return { switched: hasToken === true && isClean, ...clean };
+      parts.setManagedLoginRequired(false);
+      return { switched: hasToken === true, workersClean: true, gatewaysClean: true };
     },
-    /** Also after an installation. Gateways of the last run may hold a token that was since replaced or withdrawn. */
-    async provisionAtStart(): Promise<boolean> {
+    /** Also after an installation. Gateways of the last run may hold a token that was since replaced. */
+    async provisionAtStart(): Promise<void> {
       await provisionForAll();
-      return reconcile();
+      await handTokenOn();
     },
-    /** For a profile whose model or key has put it on the relay. The same token is no reason to end anybody's chat. */
-    async provisionAfterChange(profile: string): Promise<boolean> {
+    /** For a profile whose model or key has put it on the relay. */
+    async provisionAfterChange(profile: string): Promise<void> {
       const before = parts.heldToken();
       await parts.provision(profile);
-      return parts.heldToken() === before || reconcile();
+      if (parts.heldToken() !== before) await handTokenOn();
     },
-    handTokenToGateways,
+    /** Whoever signs out wants no process to go on with their credentials: this doesn't wait. */
     async revertAfterLogout(): Promise<CleanFlags> {
-      const clean = await withdrawCredentials();
+      parts.forgetTokens();
+      const dashboards = parts.staleDashboards();
+      const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
+      const gateways = await parts.staleGateways();
+      const stopped = await Promise.all(gateways.map((profile) => parts.stopGateway(profile).catch(() => false)));
+      const gatewaysClean = stopped.every(Boolean) && (await parts.resumeGateways(gateways));
       parts.setManagedLoginRequired(parts.managedRelayActive());
-      return clean;
+      return { workersClean, gatewaysClean };
     },
   };
 }

@@ -18,7 +18,6 @@ export const {
 } = createRuntimeTransitions();
 
 export { enginePlace, isRemoteMode, isRemoteOnlyMode } from './connection-mode.ts';
-export { forgetPausedGateways, notePausedGateways, pausedGateways } from './paused-gateways.ts';
 export { redactInstallerText, removeControlSequences } from './redaction.ts';
 export { logCoreDiagnostic } from './self-check-record.ts';
 export { MODEL_ENVIRONMENT_TRANSITIONING, type RuntimeTransitionLease } from './transition.ts';

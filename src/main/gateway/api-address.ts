@@ -23,7 +23,7 @@ export function getApiUrl(profile?: string, { readOnly = false } = {}): string {
   return localApiUrl((readOnly ? getExistingProfilePort : getProfilePort)(profileOrActive(profile)));
 }
 
-const bearer = (key: string): Record<string, string> => (key ? { Authorization: `Bearer ${key}` } : {});
+export const bearer = (key: string): Record<string, string> => (key ? { Authorization: `Bearer ${key}` } : {});
 
 /** Without a remote address requests go to the local port, which the remote engine's key isn't meant for. */
 function getRemoteAuthHeader(): Record<string, string> {

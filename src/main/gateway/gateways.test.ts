@@ -16,6 +16,7 @@ import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { getProfilePort } from './ports.ts';
+import { pausedGateways, wantGateway } from './records/notes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
 const ports = await reservePorts();
@@ -97,7 +98,7 @@ describe('starting', () => {
     expect(await gateways.managedRuntimeNeedsRelayRestart('work')).toBe(false);
 
     const owner = await stranger();
-    change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start });
+    change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start, startedWith: 'this' });
     gateways = createGateways();
     expect(await start()).toMatchObject({ success: false, running: true, code: 'owner-alive' });
     expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause: 'owner-alive' });
@@ -107,6 +108,7 @@ describe('starting', () => {
     owner.proc.kill();
     await once(owner.proc, 'exit');
     expect(await start()).toEqual({ success: true, running: true, alreadyRunning: true, code: 'owned' });
+    expect(read(OWNER)).toMatchObject({ desktopPid: process.pid, startedWith: 'this' });
     expect(await gateways.runningGatewayProfiles()).toEqual(['work']);
     expect(running()).toEqual([pid]);
   });
@@ -256,21 +258,39 @@ describe('stopping and restarting', () => {
     expect(gateways.hasTrackedGatewayForInstall('work')).toBe(false);
   });
 
-  test('one that ended by itself, as with the computer, is still wanted; one that was stopped or never came up is not', async () => {
+  test('one that ended by itself, as with the computer, is still wanted; a copy, and one that never came up, is not', async () => {
     const wanted = () => Promise.all(['work', 'copy'].map((profile) => createGateways().isGatewayWanted(profile)));
+    vi.stubEnv('OSTREL_STANDIN', 'exit=3');
+    expect(await start()).toMatchObject({ success: false });
+    expect(await wanted()).toEqual([false, false]);
+    vi.stubEnv('OSTREL_STANDIN', '');
     await start();
     cpSync(profileHome('work'), profileHome('copy'), { recursive: true });
     process.kill(read(PID).pid, 'SIGTERM');
     await expect.poll(running).toEqual([]);
     await expect.poll(() => gateways.isGatewayRunning('work')).toBe(false);
     expect(await wanted()).toEqual([true, false]);
+  });
 
-    expect(await start()).toMatchObject({ success: true });
+  test('what the application stops comes back, also with its next run; what the user stops, nobody else starts', async () => {
+    async function nextRun(): Promise<number> {
+      gateways = createGateways();
+      await gateways.resumeLeftGateways();
+      return running().length;
+    }
+    await start();
     expect(await gateways.queueGatewayStop('work')).toBe(true);
-    expect(await wanted()).toEqual([false, false]);
-    vi.stubEnv('OSTREL_STANDIN', 'exit=3');
-    expect(await start()).toMatchObject({ success: false });
-    expect(await wanted()).toEqual([false, false]);
+    expect([await nextRun(), pausedGateways.all()]).toEqual([1, []]);
+
+    const pause = gateways.queueGatewayStop('work');
+    expect(await gateways.stopGatewayForGood('work')).toBe(true);
+    await pause;
+    await gateways.resumeGateways();
+    expect([await nextRun(), await start()]).toMatchObject([0, { success: false, error: 'gateway-stopped' }]);
+    expect(await gateways.restartGateway('work')).toBe(false);
+    expect(await gateways.isGatewayStopped('work')).toBe(true);
+    wantGateway('work');
+    expect(await start()).toMatchObject({ success: true });
   });
 
   test('a stop ends a gateway that has not recorded itself yet', async () => {
@@ -296,7 +316,8 @@ describe('stopping and restarting', () => {
       return [...said];
     }
     expect(await gateways.isGatewayStopped('work')).toBe(true);
-    expect(await saidDuring(gateways.restartGatewayWhenFree('work'))).toEqual([false]);
+    wantGateway('work');
+    expect(await saidDuring(gateways.resumeGateways())).toEqual([false]);
     expect(await saidDuring(gateways.restartGateway('work'))).toEqual([false]);
     const lease = beginProfileRuntimeTransition('work');
     expect(await saidDuring(gateways.queueGatewayStop('work'))).toEqual([false]);
@@ -319,20 +340,6 @@ describe('stopping and restarting', () => {
 
     let asked = 0;
     expect(await gateways.restartGateway('work', { stillWanted: () => asked++ === 0 })).toBe(false);
-    expect(running()).toEqual([]);
-  });
-
-  test('a saved setting outwaits a transition, is in force before the end, and undoes no stop', async () => {
-    await start();
-    const { pid } = read(PID);
-    const lease = beginProfileRuntimeTransition('work');
-    const restarted = gateways.restartGatewayIfRunning('work');
-    setTimeout(() => lease?.release(), 200);
-    await gateways.whenGatewayQueueIsEmpty();
-    expect(await restarted).toBe(true);
-    expect(read(PID).pid).not.toBe(pid);
-
-    await Promise.all([gateways.queueGatewayStop('work'), gateways.restartGatewayIfRunning('work')]);
     expect(running()).toEqual([]);
   });
 

@@ -1,11 +1,16 @@
-import { type GatewayOwnershipProbe, gatewayOwnershipProbe, type InventoryBudget } from '../processes/index.ts';
+import {
+  createWorkQuestion,
+  type GatewayOwnershipProbe,
+  gatewayOwnershipProbe,
+  type InventoryBudget,
+} from '../processes/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import { isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
 import { claimGatewayOwnership, isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import * as profiles from './profiles.ts';
 import * as restart from './restart.ts';
-import { hasActiveRootGatewayWork } from './root-work.ts';
+import { hasActiveRootGatewayWork, isGatewayAtWork } from './root-work.ts';
 import { createGatewayRun, type GatewayRun } from './run.ts';
 import { isGatewayStopped, isGatewayUp } from './standing.ts';
 import { startGateway, startGatewayDetailed } from './start/index.ts';
@@ -41,10 +46,11 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     startGatewayDetailed: ofProfile(startGatewayDetailed),
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
-    restartGatewayWhenFree: ofProfile(restart.restartGatewayWhenFree),
-    restartGatewayIfRunning: ofProfile(restart.restartGatewayIfRunning),
+    resumeGateways: ofRun(restart.resumeGateways),
+    resumeLeftGateways: ofRun(restart.resumeLeftGateways),
     whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
+    stopGatewayForGood: ofProfile(restart.stopGatewayForGood),
     stopGatewayAndWait: ofProfile(stopGatewayAndWait),
     stopGatewayAndWaitResult: ofProfile(stopGatewayAndWaitResult),
 
@@ -54,7 +60,6 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     isGatewayUp: ofProfile(isGatewayUp),
     isGatewayStopped: ofProfile(isGatewayStopped),
     isGatewayStartPending: ofProfile(profiles.isStartPending),
-    isManagedRuntimeRunning: ofProfile(isManagedRuntimeRunning),
     managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),
     runningGatewayProfiles: ofRun(profiles.runningGatewayProfiles),
     runningManagedRuntimeProfiles: () => profiles.profilesWhere(run, isManagedRuntimeRunning),
@@ -65,6 +70,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     gatewayRootRetirementState: ofProfile(profiles.gatewayRootRetirementState),
     hasTrackedGatewayForInstall: ofProfile(profiles.hasTrackedGatewayForInstall),
     hasActiveRootGatewayWork: ofRun(hasActiveRootGatewayWork),
+    isGatewayAtWork: createWorkQuestion((profile) => isGatewayAtWork(run, profile)),
     stopGatewaysOfOtherRoots: ofRun(stopGatewaysOfOtherRoots),
     backendInstallExclusivityResult,
   };

@@ -1,9 +1,10 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
-import { forgetPausedGateways, isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
+import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import type { Gateways } from './gateways.ts';
+import { wantGateway } from './records/notes.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 
 export interface GatewayHandlersDeps {
@@ -25,12 +26,16 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
       'is-remote-only-mode': isRemoteOnlyMode,
     },
     local: {
-      'start-gateway': (profile) => gateways.startGatewayDetailed(profile),
-      'restart-gateway': (profile) => gateways.restartGateway(profile),
+      'start-gateway'(profile) {
+        wantGateway(profileOrActive(profile));
+        return gateways.startGatewayDetailed(profile);
+      },
+      'restart-gateway'(profile) {
+        wantGateway(profileOrActive(profile));
+        return gateways.restartGateway(profile);
+      },
       async 'stop-gateway'(profile) {
-        const name = profileOrActive(profile);
-        forgetPausedGateways([name]);
-        const ended = await Promise.all([gateways.queueGatewayStop(profile), endRuns(name)]);
+        const ended = await Promise.all([gateways.stopGatewayForGood(profile), endRuns(profileOrActive(profile))]);
         return ended.every(Boolean);
       },
       'gateway-status': (profile) => gateways.isGatewayRunning(profile),

@@ -11,10 +11,11 @@ export const {
   startGatewayDetailed,
   startGatewayWithRecovery,
   restartGateway,
-  restartGatewayWhenFree,
-  restartGatewayIfRunning,
+  resumeGateways,
+  resumeLeftGateways,
   whenGatewayQueueIsEmpty,
   queueGatewayStop,
+  stopGatewayForGood,
   stopGatewayAndWait,
   stopGatewayAndWaitResult,
   claimGatewayOwnership,
@@ -24,7 +25,6 @@ export const {
   isGatewayUp,
   isGatewayStopped,
   runningGatewayProfiles,
-  isManagedRuntimeRunning,
   runningManagedRuntimeProfiles,
   managedRuntimeNeedsRelayRestart,
 } = gateways;
@@ -37,6 +37,7 @@ export const {
   whenGatewayStartsEnded,
   hasTrackedGatewayForInstall,
   hasActiveRootGatewayWork,
+  isGatewayAtWork,
   stopGatewaysOfOtherRoots,
   backendInstallExclusivityResult,
 } = gateways;
@@ -62,5 +63,6 @@ export {
 export { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './identity-change.ts';
 export { getProfilePort } from './ports.ts';
 export { createPromptHandlers } from './prompts.ts';
+export { forgetGatewayNotes, outdatedGateways, pausedGateways, wantGateway } from './records/notes.ts';
 export { recordedGatewayPid } from './records/pid-record.ts';
 export type { GatewayStopResult } from './stop.ts';

@@ -18,11 +18,12 @@ export async function isManagedRuntimeRunning(run: GatewayRun, profile: string):
 const gatewayRuntimeIdentity = (run: GatewayRun, profile: string) =>
   run.gatewayProcesses.get(profile)?.runtimeIdentity ?? gatewayOwnerRuntimeIdentity(profile);
 
-/** True when one of the two runs with other credentials than it would get now, or with unknown ones. */
+/** True when one of the two is known to run with other credentials than it would get now. */
 export async function managedRuntimeNeedsRelayRestart(run: GatewayRun, profile: string): Promise<boolean> {
   const gatewayRuns = await isGatewayRunning(run, profile);
   const wanted = wantedIdentity(profile);
-  const differs = (live?: RuntimeCredentialIdentity) => !wanted || planAgainstLiveIdentity(wanted, live).changed;
+  const differs = (live?: RuntimeCredentialIdentity) =>
+    live !== undefined && (!wanted || planAgainstLiveIdentity(wanted, live).changed);
   if (gatewayRuns && (differs(gatewayRuntimeIdentity(run, profile)) || gatewayNeedsRelayRestart(profile))) return true;
 
   const client = run.privateServerClients.get(profile);

@@ -1,15 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import {
-  forgetPausedGateways,
+  isBackendUpdateInFlight,
   isProfileRuntimeTransitioning,
   isRemoteMode,
-  notePausedGateways,
   ownsProfileRuntimeTransition,
   type RuntimeTransitionLease,
   whenProfileRuntimeSettled,
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
-import { isGatewayRunning } from './ownership/vacancy.ts';
+import { isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
+import { listLocalGatewayProfiles } from './profiles.ts';
+import { oweGateway, pausedGateways, stoppedGateways } from './records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
 import { expectBack } from './standing.ts';
 import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
@@ -31,8 +32,8 @@ function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
 interface RestartTerms {
   /** Of whoever is changing the profile's engine, and restarts its gateway meanwhile. */
   lease?: RuntimeTransitionLease | null;
-  /** Asked again before each half: once it says no, the gateway that runs stays, or none is started. */
-  stillWanted?(): boolean;
+  /** Asked just before each half: once it says no, the gateway that runs stays, or none is started. */
+  stillWanted?(half: 'stop' | 'start'): boolean | Promise<boolean>;
 }
 
 /**
@@ -72,23 +73,20 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
 
   async function restartGatewayLocallyOnce(): Promise<boolean> {
     // Asked before the stop: a gateway that could not be started again had better go on.
-    const isHeld = lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile);
-    if (isRemoteMode() || !stillWanted() || isHeld) return false;
+    const isHeld = () => (lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile));
+    if (isRemoteMode() || isHeld()) return false;
     run.availability.ensureInitialized();
-    if (!canSpawnGateway()) return false;
+    if (!canSpawnGateway() || !(await stillWanted('stop')) || isHeld()) return false;
 
-    // A kill between the two halves must not silence it for good.
-    if (await isGatewayRunning(run, profile)) notePausedGateways([profile]);
-    if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS))) {
+    if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, { alone: true }))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
       return false;
     }
     // A start whose process the stop has just ended is not one to join.
     await Promise.allSettled([run.gatewayStartByProfile.get(profile)]);
-    if (!stillWanted()) return false;
+    if (!(await stillWanted('start'))) return false;
     const { success } = await startGatewayDetailed(run, profile, GATEWAY_STARTUP_TIMEOUT_MS, POLL_MS, lease);
-    if (success) forgetPausedGateways([profile]);
-    else await markGatewayRestartFailed(run, profile);
+    if (!success) await markGatewayRestartFailed(run, profile);
     return success;
   }
 
@@ -101,41 +99,56 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
   return queueRestart(run, profile, body, terms);
 }
 
-/**
- * Puts a saved setting in force, if the profile has a gateway. That is known only after what is under way: a stop must
- * not be undone, a start may have read the old setting, and a transition would refuse the restart. Never rejects.
- */
-export const restartGatewayIfRunning = (run: GatewayRun, profile: string) =>
-  beforeTheEnd(run, restartWhenSettled(run, profile, true));
-
-/** For a gateway that is wanted in any case: waits for whoever is changing the profile's engine. Never rejects. */
-export const restartGatewayWhenFree = (run: GatewayRun, profile: string) =>
-  beforeTheEnd(run, expectBack(run, profile, restartWhenSettled(run, profile, false)));
-
-function beforeTheEnd(run: GatewayRun, restart: Promise<boolean>): Promise<boolean> {
-  const done = restart.finally(() => run.settingRestarts.delete(done));
-  run.settingRestarts.add(done);
-  return done;
+/** Starts those that the application owes a start. Whether all of them run then. Never rejects. */
+export async function resumeGateways(run: GatewayRun, profiles = pausedGateways.all()): Promise<boolean> {
+  const resumed = await Promise.all(profiles.map((profile) => expectBack(run, profile, resumeOnce(run, profile))));
+  return resumed.every(Boolean);
 }
 
-async function restartWhenSettled(run: GatewayRun, profile: string, onlyIfRunning: boolean): Promise<boolean> {
+async function resumeOnce(run: GatewayRun, profile: string): Promise<boolean> {
+  // Asked until the last moment: the user may stop it for good, and an engine that is being replaced pays by itself.
+  const isOwed = () => pausedGateways.has(profile) && !isBackendUpdateInFlight() && !isRemoteMode();
   for (;;) {
     await whenProfileRuntimeSettled(profile);
     await Promise.allSettled([run.gatewayRestartQueueTail, run.gatewayStartByProfile.get(profile)]);
-    if (onlyIfRunning && !(await isGatewayRunning(run, profile))) return true;
-    const restarted = await restartGateway(run, profile);
-    if (restarted || !isProfileRuntimeTransitioning(profile)) return restarted;
+    if (!isOwed()) return true;
+    if (await isGatewayRunning(run, profile)) {
+      pausedGateways.remove(profile);
+      return true;
+    }
+    if (await restartGateway(run, profile, { stillWanted: isOwed })) return true;
+    if (isProfileRuntimeTransitioning(profile)) continue;
+    if (isOwed()) console.warn('[gateway] not started again after its pause:', profile);
+    return !isOwed();
   }
+}
+
+/** At the application's start: those that went down with the computer are owed a start, too. */
+export async function resumeLeftGateways(run: GatewayRun): Promise<void> {
+  if (isRemoteMode()) return;
+  const owe = async (profile: string) => (await isGatewayWanted(run, profile)) && oweGateway(profile);
+  await Promise.all(listLocalGatewayProfiles(run, true, () => {}).map(owe));
+  await resumeGateways(run);
 }
 
 /** For the end of the application: between its two halves, a restart would leave no gateway at all. */
 export async function whenGatewayQueueIsEmpty(run: GatewayRun): Promise<void> {
-  const underWay = Promise.allSettled([...run.settingRestarts, run.gatewayRestartQueueTail]);
+  const underWay = Promise.allSettled([...run.expectedBack.keys(), run.gatewayRestartQueueTail]);
   await Promise.race([underWay, wait(QUIT_PATIENCE_MS, undefined, { ref: false })]);
 }
 
+/** For the application's own work, after which the gateway comes back. */
 export async function queueGatewayStop(run: GatewayRun, profile: string, timeoutMs = 5000, pollMs = 100) {
   return isRemoteMode() || queueStop(run, profile, () => stopGatewayAndWait(run, profile, timeoutMs, pollMs));
+}
+
+/** For its user: nothing but the user starts it again. */
+export async function stopGatewayForGood(run: GatewayRun, profile: string): Promise<boolean> {
+  pausedGateways.remove(profile);
+  stoppedGateways.add(profile);
+  const stopped = await queueGatewayStop(run, profile);
+  if (!stopped) stoppedGateways.remove(profile);
+  return stopped;
 }
 
 function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean>): Promise<boolean> {
@@ -145,9 +158,11 @@ function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean
   return enqueue(run, stop);
 }
 
-/** For a chat that finds the API down: a short start first, then a restart. True when the gateway answers. */
+/** For a chat that finds the API down: a short start first, then a longer one. True when the gateway answers. */
 export async function startGatewayWithRecovery(run: GatewayRun, profile: string): Promise<boolean> {
   if (isRemoteMode() || isProfileRuntimeTransitioning(profile)) return false;
   const { success } = await startGatewayDetailed(run, profile, SHORT_START_MS, POLL_MS);
-  return success || restartGateway(run, profile);
+  // One that runs and doesn't answer in that time may be at work.
+  if (success || (await isGatewayRunning(run, profile))) return success;
+  return (await startGatewayDetailed(run, profile)).success;
 }

@@ -9,6 +9,8 @@ import { createApiAvailability } from './availability.ts';
 export interface GatewayChild {
   readonly proc: ChildProcess;
   readonly runtimeIdentity: RuntimeCredentialIdentity;
+  /** With which it answers, whatever the settings say by now. */
+  readonly apiKey: string;
   /** Started after the engine was proved to keep an organisation's rules. */
   readonly orgPolicyProven: boolean;
   launcherStart?: number;
@@ -59,8 +61,6 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     gatewayStartByProfile: new Map<string, Promise<GatewayStartResult>>(),
     gatewayRestartByProfile: new Map<string, QueuedRestart>(),
     gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,
-    /** Restarts that the end of the application waits for, also while they are outside the queue. */
-    settingRestarts: new Set<Promise<boolean>>(),
     /** Whose gateway may be down, but not for long; by the work whose end decides it. */
     expectedBack: new Map<Promise<unknown>, string>(),
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */

@@ -42,7 +42,7 @@ export function spawnGatewayCommand(
       detached: true,
     });
     proc.unref();
-    return { proc, runtimeIdentity, orgPolicyProven, diagnosticSeen: new Set() };
+    return { proc, runtimeIdentity, apiKey: env.API_SERVER_KEY ?? '', orgPolicyProven, diagnosticSeen: new Set() };
   } finally {
     if (log !== undefined) closeSync(log);
   }

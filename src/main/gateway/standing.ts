@@ -1,17 +1,14 @@
 /** What the user is told of a gateway: one that this application brings back by itself isn't stopped. */
-import {
-  isBackendUpdateInFlight,
-  isProfileRuntimeTransitioning,
-  pausedGateways,
-  whenProfileRuntimeSettled,
-} from '../engine-state/index.ts';
+import { isBackendUpdateInFlight, isProfileRuntimeTransitioning } from '../engine-state/index.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
+import { pausedGateways } from './records/notes.ts';
 import type { GatewayRun } from './run.ts';
 
 const isComingBack = (run: GatewayRun, profile: string): boolean =>
   run.gatewayRestartByProfile.has(profile) ||
   [...run.expectedBack.values()].includes(profile) ||
-  (isBackendUpdateInFlight() && pausedGateways().includes(profile));
+  // Whoever changes the engine pays the debt afterwards.
+  ((isBackendUpdateInFlight() || isProfileRuntimeTransitioning(profile)) && pausedGateways.has(profile));
 
 /** Whether it runs, or pauses for work of the application's own. */
 export const isGatewayUp = async (run: GatewayRun, profile: string): Promise<boolean> =>
@@ -29,9 +26,4 @@ export function expectBack<T>(run: GatewayRun, profile: string, until: Promise<T
   const expected = until.finally(() => run.expectedBack.delete(expected));
   run.expectedBack.set(expected, profile);
   return expected;
-}
-
-/** Called when it is about to be stopped: whoever holds the profile's engine meanwhile brings it back. */
-export function notePause(run: GatewayRun, profile: string): void {
-  if (isProfileRuntimeTransitioning(profile)) void expectBack(run, profile, whenProfileRuntimeSettled(profile));
 }

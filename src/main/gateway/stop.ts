@@ -8,14 +8,19 @@ import { candidateMatchesGateway } from './ownership/candidate.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
 import { lookAtRecordedGateway, mayBeRunning } from './ownership/recorded-gateway.ts';
 import type { GatewayOwnershipResult } from './ownership/result.ts';
-import { isGatewayRunning, prepareGatewayVacancy, retirementLauncherExited } from './ownership/vacancy.ts';
+import {
+  isGatewayRunning,
+  isGatewayWanted,
+  prepareGatewayVacancy,
+  retirementLauncherExited,
+} from './ownership/vacancy.ts';
 import { getProfilePort } from './ports.ts';
+import { oweGateway } from './records/notes.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
 import { gatewayPidPath, readPidFileEntry } from './records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from './records/swap.ts';
 import { type GatewayRun, isChildProcessAlive, liveChild, logGatewayError } from './run.ts';
 import { forgetGateway } from './spawn.ts';
-import { notePause } from './standing.ts';
 
 export interface GatewayStopResult {
   /** True only when the gateway is proved gone. */
@@ -28,6 +33,8 @@ export interface GatewayStopResult {
 interface GatewayStopOptions {
   /** The engine is about to be replaced: a profile without any trace of a gateway is done at once. */
   forInstall?: boolean;
+  /** Leaves the private server as it is. */
+  alone?: boolean;
   onResult?(result: GatewayStopResult): void;
 }
 
@@ -44,7 +51,8 @@ const DRIFTED: GatewayStopResult = { clean: false, cause: 'ownership-drift' };
 
 /**
  * Ends the profile's gateway and its private server with all their workers, once it is proved that they are this run's.
- * The records go only when nothing is left and nobody answers on the port.
+ * The records go only when nothing is left and nobody answers on the port. From then on the application owes the gateway a
+ * start, unless its user has stopped it.
  */
 export async function stopGatewayAndWaitResult(
   run: GatewayRun,
@@ -75,6 +83,8 @@ async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
     };
   };
 
+  // First of all: this run may be killed at any step.
+  if (await isGatewayWanted(run, profile)) oweGateway(profile);
   if (mayBeRunning(await lookAtRecordedGateway(run.probe, profile))) {
     const ownership = await inspectGatewayOwnership(run, profile, { allowAdoption: true });
     if (ownership.inheritedLauncher) run.pendingRetirementLaunchers.set(profile, ownership.inheritedLauncher);
@@ -114,11 +124,10 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   if (isPair && !(await candidateMatchesGateway(run, profile, child, ownership))) return DRIFTED;
 
   // Cancelled first, so that no private server comes up between this look and the end.
-  const client = run.privateServerClients.get(profile);
+  const client = stop.alone ? undefined : run.privateServerClients.get(profile);
   client?.cancelPendingStart();
-  const server = run.privateServerByProfile.get(profile);
+  const server = stop.alone ? undefined : run.privateServerByProfile.get(profile);
   const port = getProfilePort(profile);
-  if (ownership) notePause(run, profile);
   const sidecarPath = gatewayOwnerSidecarPath(profile);
   const { raw } = readGatewayOwnerSidecar(sidecarPath);
 
@@ -132,8 +141,8 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   );
   if (!clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
 
-  if (run.privateServerByProfile.get(profile) === server) run.privateServerByProfile.delete(profile);
-  if (run.privateServerClients.get(profile) === client) run.privateServerClients.delete(profile);
+  if (server && run.privateServerByProfile.get(profile) === server) run.privateServerByProfile.delete(profile);
+  if (client && run.privateServerClients.get(profile) === client) run.privateServerClients.delete(profile);
   // Where no gateway was proved to listen, whoever answers is a stranger.
   if (ownership && !(await waitForApiServerStopped(port, timeoutMs, pollMs))) return notRetired(run, profile);
 

@@ -33,7 +33,7 @@ export interface KeeperParts extends ReplacementParts {
   getMainWindow(): AppWindow | null | undefined;
   send: SendEvent;
   /** Gives a new installation its first model and the relay's token. False when a process with older ones resisted. */
-  settleManagedModel?(): Promise<boolean>;
+  settleManagedModel?(): Promise<void>;
 }
 
 export function createEngineKeeper(parts: KeeperParts) {
@@ -84,8 +84,7 @@ export function createEngineKeeper(parts: KeeperParts) {
       if (kind === 'update' && !current()) throw new RunFailure('root-locked');
       if (kind === 'install' && current()) {
         await seedZeroConfig(parts.resources);
-        const isSettled = (await parts.settleManagedModel?.()) ?? true;
-        if (!isSettled) throw new RunFailure('post-install-managed-runtime-not-converged');
+        await parts.settleManagedModel?.();
       }
       lockstep.acknowledgeVerifiedBackendRepair(current);
       const warning = kind === 'update' && compatibilityWarning(await ensureLocalDashboardCompatibility());

@@ -3,5 +3,4 @@
 export { sudoAccepts } from './administrator/sudo.ts';
 export { createInstallation, type Installation } from './installation.ts';
 export { canInvokeOstrelCli } from './program.ts';
-export { noteWantedGateways, resumeGateways } from './replacement/paused-gateways.ts';
 export type { EngineRuntimes } from './replacement/runtimes.ts';

@@ -20,7 +20,7 @@ import type { InstallProgress } from '../../bridge/channels/install.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { BackendUpdateStatus } from '../../shared/engine/update.ts';
 import { runOstrelBackup } from '../backup/backup.ts';
-import { inspectBackup, runOstrelImport } from '../backup/import.ts';
+import { inspectBackup } from '../backup/import.ts';
 import { runOstrelDoctor } from '../diagnostics/reports.ts';
 import { listProcesses } from '../processes/process-table.ts';
 import { locateArtifact } from '../roots/index.ts';
@@ -68,15 +68,19 @@ const crashing: EngineRuntimes['startAfterReplacement'] = async () => {
 function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>()) {
   const mine = generation;
   const statuses: (BackendUpdateStatus | null)[] = [];
+  const owed = new Set<string>();
   const runtimes: EngineRuntimes = {
     exclusive: async () => ({ clean: true }),
     stopDashboards: async () => ({ clean: true }),
     startAfterReplacement: started,
     gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
-    isGatewayRunning: async (profile) => gateways.has(profile),
-    isGatewayWanted: async (profile) => gateways.has(profile),
-    stopGateway: async (profile) => ({ clean: gateways.delete(profile) || true }),
-    restartGateway: async (profile) => gateways.add(profile).has(profile),
+    async stopGateway(profile) {
+      if (gateways.delete(profile)) owed.add(profile);
+      return { clean: true };
+    },
+    async resumeGateways() {
+      for (const profile of owed) gateways.add(profile);
+    },
     ...own,
   };
   const { handlers: served, ...installation } = createInstallation({
@@ -87,6 +91,7 @@ function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<strin
     send: (channel, ...[news]) => channel !== 'backend-update' || statuses.push(news as BackendUpdateStatus) > 0,
     askPassword: async () => null,
     runtimes,
+    renewGateway() {},
   });
   const handlers = { ...served.everywhere, ...served.local };
   const heard: InstallProgress[] = [];
@@ -127,31 +132,15 @@ async function runInstallerAlone() {
   await runInstall({ ...parts, administrator: undefined as never }, { onProgress: () => {}, lease: () => true });
 }
 
-test("a profile's backup outlives the profile, and a gateway that an unfinished import stopped comes back", async () => {
+test("a profile's backup outlives the profile", async () => {
   await application().install();
-  const work = join(folder, 'home/profiles/work');
-  mkdirSync(work, { recursive: true });
-  const gateways = new Set(['work']);
-  const killed = Promise.withResolvers<void>();
-  async function stopGateway(profile: string): Promise<{ clean: boolean }> {
-    gateways.delete(profile);
-    if (profile !== 'work') return { clean: true };
-    killed.resolve();
-    return new Promise(() => {});
-  }
-  const { runtimes } = application({ stopGateway }, gateways);
+  mkdirSync(join(folder, 'home/profiles/work'), { recursive: true });
   const backup = await runOstrelBackup();
   const archive = backup.success ? backup.path : '';
   expect(dirname(archive)).toBe(join(folder, 'home/backups'));
-
   const inspected = await inspectBackup(archive);
   if (!inspected.success) throw new Error(inspected.error);
   expect(inspected.question).toMatchObject({ replaced: ['default', 'work'], added: [], differences: [] });
-  const parts = { runtimes, countUsageBefore: <T>(_: string, work: () => Promise<T>) => work() };
-  void runOstrelImport(parts, () => true, archive, undefined, inspected.question);
-  await killed.promise;
-  await application({}, gateways).resumeGateways();
-  expect([...gateways]).toEqual(['work']);
 });
 
 test('an empty home gets an engine that is whole, in seven steps', async () => {
@@ -276,8 +265,7 @@ test.each([
   await runInstallerAlone();
   await runInstallerAlone(); // must not push the last working one out
   mkdirSync(join(folder, 'home/profiles/work'), { recursive: true });
-  writeFileSync(join(folder, 'home/.paused-gateways.json'), '["work"]');
-  const gateways = new Set<string>();
+  const gateways = new Set(['work']);
   const { settleReplacement, statuses } = application({ startAfterReplacement }, gateways);
   await settleReplacement();
   expect(statuses.map((status) => status?.state)).toEqual(['running', state]);

@@ -9,7 +9,6 @@ import { createVersionCache } from './engine-version.ts';
 import { createHandlers } from './handlers.ts';
 import { backendProgramPresent } from './program.ts';
 import { readEngineRelease } from './release.ts';
-import { resumeOwedGateways } from './replacement/paused-gateways.ts';
 import type { EngineRuntimes } from './replacement/runtimes.ts';
 import { seedEngineHome } from './seeding/index.ts';
 import { createSelfCheck } from './self-check/index.ts';
@@ -25,6 +24,8 @@ interface InstallDeps {
   send: SendEvent;
   askPassword: Dialogs['password'];
   runtimes: EngineRuntimes;
+  /** A gateway that outlived the last run takes up, once it is idle, what its files say now. */
+  renewGateway(profile: string): unknown;
   settleManagedModel?: KeeperParts['settleManagedModel'];
 }
 
@@ -58,14 +59,9 @@ export function createInstallation(deps: InstallDeps) {
       return backendProgramPresent();
     },
     settleReplacement: keeper.settleReplacement,
-    /** A gateway that outlived the last run doesn't know of what was seeded now. */
     async seedAtStart(quitting: () => boolean): Promise<void> {
-      const profile = profileOrActive();
-      const outdated = (await seedEngineHome(resources, quitting)) && (await deps.runtimes.isGatewayRunning(profile));
-      if (outdated && !quitting()) void deps.runtimes.restartGateway(profile);
+      if ((await seedEngineHome(resources, quitting)) && !quitting()) deps.renewGateway(profileOrActive());
     },
-    /** Messengers and schedules need theirs, also after the computer was restarted. */
-    resumeGateways: () => resumeOwedGateways(deps.runtimes),
     runBackendLockstep: () => keeper.lockstep.runBackendLockstep(),
     abandonReplacement: keeper.abandonReplacement,
   };

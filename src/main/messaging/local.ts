@@ -11,13 +11,14 @@ import {
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
 } from '../engine-files/index.ts';
+import { renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import {
   getProfilePort,
   isGatewayRunning,
   isGatewayStartPending,
   isGatewayStopped,
-  restartGatewayIfRunning,
-  restartGatewayWhenFree,
+  resumeGateways,
+  wantGateway,
 } from '../gateway/index.ts';
 import { assertProfileExists, profileHome } from '../profile-paths/index.ts';
 import { parseJson } from '../shared-files/index.ts';
@@ -51,6 +52,7 @@ export async function updateLocalPlatform(
   // On any other port the gateway would never be proved to be ours, and so never start again.
   const port = update.env?.API_SERVER_PORT;
   if (port && port !== String(getProfilePort(profile))) throw new Error('api-port-fixed');
+  const wasOn = isSwitchedOn(id, profile);
   await applyMessagingPlatformUpdate(id, update, {
     setVariables: (values) => setEnvValues(values, profile),
     setEnabled: (platform, on) =>
@@ -60,10 +62,13 @@ export async function updateLocalPlatform(
         throw new Error('toolset-not-saved');
     },
   });
-  void (isSwitchedOn(id, profile) ? restartGatewayWhenFree(profile) : restartGatewayIfRunning(profile));
+  void renewGatewayWhenIdle(profile);
+  if (wasOn || !isSwitchedOn(id, profile)) return;
+  wantGateway(profile);
+  void resumeGateways([profile]);
 }
 
-/** Whoever saves such a messenger expects it to answer. */
+/** Whoever switches one on, or completes its set-up, expects it to answer. */
 function isSwitchedOn(id: string, profile: string): boolean {
   const { platforms } = buildMessagingPlatforms(readEnv(profile), getPlatformEnabled(profile), false);
   return id !== API_SERVER && platforms.some((it) => it.id === id && it.configured && it.enabled);

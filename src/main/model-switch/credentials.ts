@@ -12,8 +12,7 @@ import {
   setEnvValue,
   setModelConfig,
 } from '../engine-files/index.ts';
-import { restartGatewayOrStop } from '../engine-renewal/index.ts';
-import { runningGatewayProfiles } from '../gateway/index.ts';
+import { queueGatewayStop, restartGateway, runningGatewayProfiles } from '../gateway/index.ts';
 import { DEFAULT_MODELS, keepKeysFromStrangers } from '../model-library/index.ts';
 import { publishIfUnchanged, refusedChange } from '../shared-files/index.ts';
 
@@ -58,6 +57,10 @@ export function savePersonalProvider(input: PersonalProvider, profile: string): 
   return provider;
 }
 
+/** True when a new gateway answers. Else it is stopped rather than left open to the old key. */
+const restartOrStop = async (profile: string) =>
+  (await restartGateway(profile)) || ((await queueGatewayStop(profile)) && false);
+
 /**
  * Restarts every running gateway whose key the write changes: a profile without its own has the default profile's.
  * False when one of them didn't come back.
@@ -66,7 +69,7 @@ export async function changeApiServerKey(write: () => void): Promise<boolean> {
   const running = (await runningGatewayProfiles()).map((profile) => ({ profile, key: getApiServerKey(profile) }));
   write();
   const stale = running.filter(({ profile, key }) => getApiServerKey(profile) !== key);
-  return (await Promise.all(stale.map(({ profile }) => restartGatewayOrStop(profile)))).every(Boolean);
+  return (await Promise.all(stale.map(({ profile }) => restartOrStop(profile)))).every(Boolean);
 }
 
 export async function generateApiServerKey(profile: string): Promise<{ key: string }> {

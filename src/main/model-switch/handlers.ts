@@ -17,8 +17,7 @@ import {
   setAuxiliaryTask,
   setEnvValue,
 } from '../engine-files/index.ts';
-import type { EngineRenewal } from '../engine-renewal/index.ts';
-import { restartGatewayIfRunning } from '../gateway/index.ts';
+import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import { addModel, bindStranger } from '../model-library/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
@@ -56,7 +55,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   async function setDefault(route: CheckedRoute, profile: string, onlyIfUnconfigured = false, isWanted = () => true) {
     const sameRoot = captureRootLease(rootUnavailable);
     // A key or provider that was just saved is known only to the next server.
-    await renewal.whenRenewed(profile);
+    await renewal.whenPrivateServerRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
     assertProfileExists(profile); // the wait may have been long
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
@@ -76,7 +75,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     if (key === 'API_SERVER_KEY') return thenTell(changeApiServerKey(() => setEnvValue(key, value, profile)));
     setEnvValue(key, value, profile);
     if (!isCredential(key)) {
-      if (isPlatformEnvKey(key)) void restartGatewayIfRunning(profile); // which reads it at its start
+      if (isPlatformEnvKey(key)) void renewGatewayWhenIdle(profile); // which reads it at its start
       return true;
     }
     if (key === 'DEEPSEEK_API_KEY') {
@@ -85,7 +84,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
       const relayActive = managedRelayEnv(profile) !== null;
       setManagedLoginRequired(relayActive && !loadSession());
       // First, or the gateway would come back with the placeholder.
-      if (relayActive && !(await renewal.provisionAfterChange(profile))) return renew(profile).then(() => false);
+      if (relayActive) await renewal.provisionAfterChange(profile);
     }
     return renew(profile);
   }
@@ -99,7 +98,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     return result !== 'failed';
   }
 
-  /** It can be chosen only when every engine knows its provider: an older one would try the general keys. */
+  /** Engines at work learn of its provider later; until then they serve no chat that needs it. */
   async function addStrangersModel(
     { name, model, baseUrl }: Pick<SavedModel, 'name' | 'model' | 'baseUrl'>,
     profile: string,
@@ -110,7 +109,6 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     const { provider, changed } = bindStranger({ model, baseUrl }, profiles, profiles.flatMap(managedProviderKeys));
     const renewed = await Promise.all(changed.map(renew));
     if (!renewed.every(Boolean)) throw refusedChange('engineNotReady');
-    await Promise.all(profiles.map(renewal.whenRenewed));
     if (!sameRoot()) throw new Error('root-locked');
     const row = addModel({ name, provider, model, baseUrl, keyless: true }, profile);
     send('model-library-changed');
@@ -119,7 +117,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
 
   async function changeSideTasks(profile: string, write: () => void): Promise<boolean> {
     write();
-    void restartGatewayIfRunning(profile);
+    void renewGatewayWhenIdle(profile);
     return true;
   }
 

@@ -1,16 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import type { Dashboards } from '../dashboard/index.ts';
 import { setModelConfig } from '../engine-files/index.ts';
-import { type EngineRenewal, gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
+import type { EngineRenewal } from '../engine-renewal/index.ts';
+import { resumeGateways } from '../gateway/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createLocalSwitch } from './local-switch.ts';
 
 const route = vi.hoisted(() => ({ provider: 'custom', model: 'practice', baseUrl: 'http://127.0.0.1:1/v1' }));
 
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
-vi.mock(import('../engine-renewal/index.ts'), async (real) => ({
+vi.mock(import('../gateway/index.ts'), async (real) => ({
   ...(await real()),
-  restartGatewayOrStop: vi.fn(async () => true),
+  resumeGateways: vi.fn(async () => true),
 }));
 vi.mock(import('./proof/verify.ts'), () => ({
   verifyDashboardModelRoute: async () => ({
@@ -27,7 +28,6 @@ test('a gateway that waits for a model comes back also when the saved one is cho
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards, {} as EngineRenewal);
   const choose = async () => (await setLocalModelConfigDetailed(route, 'default')).code;
   setModelConfig(route, 'default');
-  gatewaysAwaitingRestart.add('default');
-  expect([await choose(), await choose()]).toEqual(['ok', 'unchanged']);
-  expect(restartGatewayOrStop).toHaveBeenCalledOnce();
+  expect(await choose()).toBe('unchanged');
+  expect(resumeGateways).toHaveBeenCalledWith(['default']);
 });

@@ -4,13 +4,8 @@ import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
-import { type EngineRenewal, gatewaysAwaitingRestart, restartGatewayOrStop } from '../engine-renewal/index.ts';
-import {
-  claimGatewayOwnership,
-  isGatewayRunning,
-  isManagedRuntimeRunning,
-  queueGatewayStop,
-} from '../gateway/index.ts';
+import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
+import { outdatedGateways, resumeGateways } from '../gateway/index.ts';
 import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
@@ -28,12 +23,11 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
   const unfinished = new Set<string>();
 
   const relayDeps = (limits?: ProofLimits): RelayConvergenceDeps => ({
-    gatewaysAwaitingRestart,
     managedRelayActive: (profile) => managedRelayEnv(profile) !== null,
     hasSession: () => Boolean(loadSession()),
     setManagedLoginRequired,
     provisionAfterChange: renewal.provisionAfterChange,
-    restartGatewayOrStop,
+    renewGatewayWhenIdle,
     async verifyDashboardRoute(profile, target) {
       // One that was started on other keys or another endpoint would prove nothing of the present ones.
       if (dashboards.getPrivateServerClient(profile).needsRelayRestart()) await dashboards.stopPrivateServer(profile);
@@ -41,7 +35,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     },
   });
 
-  /** `canWriteConfig` is for a default that nobody asked for: it may stop no chat, and gives way to the user's. */
+  /** `canWriteConfig` is for a default that nobody asked for: it gives way to the user's. */
   async function setLocalModelConfigDetailed(
     asked: CheckedRoute,
     profile: string,
@@ -52,18 +46,12 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     const plan = planModelChange(asked, profile);
     const deps: ModelRuntimeTransactionDeps = {
       canWriteConfig,
-      writeConfig: () => writeTarget(plan.target, profile),
+      writeConfig() {
+        // Noted first: this run may be killed before the gateway has followed.
+        if (plan.spawnIdentityChanged) outdatedGateways.add(profile);
+        writeTarget(plan.target, profile);
+      },
       readConfig: () => getModelConfig(profile),
-      claimGatewayOwnership: () => claimGatewayOwnership(profile),
-      async whatRuns() {
-        if (await isGatewayRunning(profile)) return 'gateway';
-        return (await isManagedRuntimeRunning(profile)) ? 'private-server' : 'nothing';
-      },
-      stopDashboardAndKillWorkers: () => dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
-      async stopGateway() {
-        if (await isGatewayRunning(profile)) gatewaysAwaitingRestart.add(profile);
-        return queueGatewayStop(profile);
-      },
       converge: (transition, onStage) =>
         syncManagedRelayAfterModelChange(
           relayDeps({ timeoutMs: PROOF_REQUEST_MS, deadline }),
@@ -75,13 +63,14 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     };
     const outcome = await executeModelRuntimeTransaction(deps, {
       ...plan,
-      ...(canWriteConfig && { dashboardIdentityChanged: false }),
       profile,
-      unfinished: unfinished.has(profile) || gatewaysAwaitingRestart.has(profile),
+      unfinished: unfinished.has(profile),
       foregroundDeadlineMs: deadline,
     });
-    if (outcome.ok) unfinished.delete(profile);
-    else if (outcome.stage !== 'preflight') unfinished.add(profile);
+    if (outcome.ok) {
+      unfinished.delete(profile);
+      void resumeGateways([profile]); // it may have had no model to start with
+    } else if (outcome.stage !== 'preflight') unfinished.add(profile);
     const { code, stage, configState, timings } = outcome;
     console.info('[model-switch]', JSON.stringify({ profile, code, stage, configState, timings }));
     return outcome;

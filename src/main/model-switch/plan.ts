@@ -1,12 +1,6 @@
 import type { CheckedRoute, ModelConfig } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import {
-  injectDashboardRuntimeSnapshot,
-  managedDefaultSelectionProof,
-  proveManagedModelLibraryRoute,
-  rawRelayEnv,
-  runtimeCredentialIdentityEquals,
-} from '../cloud/index.ts';
+import { managedDefaultSelectionProof, proveManagedModelLibraryRoute, rawRelayEnv } from '../cloud/index.ts';
 import { getModelConfig, setModelConfig } from '../engine-files/index.ts';
 import { planGatewaySpawnIdentityChange } from '../gateway/index.ts';
 import {
@@ -17,8 +11,8 @@ import {
 } from '../model-library/index.ts';
 
 /**
- * What the profile's route is and is to become, and which of its processes would get other credentials. An absent API
- * mode keeps the profile's, an empty one takes it away.
+ * What the profile's route is and is to become, and whether its gateway would get other credentials. An absent API mode
+ * keeps the profile's, an empty one takes it away.
  */
 export function planModelChange(asked: CheckedRoute, profile: string) {
   const before = getModelConfig(profile);
@@ -27,7 +21,6 @@ export function planModelChange(asked: CheckedRoute, profile: string) {
     before,
     target,
     spawnIdentityChanged: planGatewaySpawnIdentityChange(profile, before, target).changed,
-    dashboardIdentityChanged: dashboardIdentityChangesForDefault(profile, before, target),
   };
 }
 
@@ -56,18 +49,4 @@ function targetOf(asked: CheckedRoute, before: ModelConfig, profile: string): Mo
     ...(typeof supportsVision === 'boolean' && { supportsVision }),
     ...(proof && { managedDefaultProof: managedDefaultSelectionProof(proof, apiMode) }),
   };
-}
-
-function dashboardIdentityChangesForDefault(
-  profile: string,
-  before: ModelConfig,
-  target: ModelConfig,
-): boolean | undefined {
-  const identity = ({ provider, model, baseUrl, apiMode }: ModelConfig) =>
-    injectDashboardRuntimeSnapshot({}, profile, { provider, model, baseUrl, apiMode }).runtimeIdentity;
-  try {
-    return !runtimeCredentialIdentityEquals(identity(before), identity(target));
-  } catch {
-    return undefined; // The server is then stopped rather than left with credentials that may be stale.
-  }
 }

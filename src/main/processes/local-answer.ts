@@ -1,3 +1,5 @@
+import { AnswerRefusedError } from './work-question.ts';
+
 const TIME_LIMIT_MS = 2000;
 const LARGEST_ANSWER = 65_536;
 
@@ -23,7 +25,7 @@ export async function readSmallJson(
   const answer = await fetchAnswer(url, { headers, redirect: 'error', signal: AbortSignal.timeout(TIME_LIMIT_MS) });
   if (!accepted(answer.status) || !answer.body) {
     await answer.body?.cancel();
-    throw new Error('not the expected answer');
+    throw new ([401, 403].includes(answer.status) ? AnswerRefusedError : Error)('not the expected answer');
   }
   const chunks: Uint8Array[] = [];
   let size = 0;

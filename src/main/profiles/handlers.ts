@@ -2,6 +2,7 @@ import type { profileChannels } from '../../bridge/channels/profiles.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import { alignRouteIfPossible } from '../cloud/index.ts';
 import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
+import { forgetGatewayNotes } from '../gateway/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { createProfile } from './create.ts';
@@ -51,6 +52,7 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
   async function remove(name: string) {
     const before = getActiveProfileNameSync();
     const result = await deleteProfile(name, deps);
+    if (result.success) forgetGatewayNotes(name);
     const active = getActiveProfileNameSync();
     if (active !== before) {
       deps.profileSwitched();

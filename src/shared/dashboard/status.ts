@@ -18,6 +18,9 @@ export interface DashboardConnection {
   alreadyRunning?: true;
 }
 
+/** The chat needs a key or a provider that the profile's server doesn't know, and that server is at work: ask again. */
+export const SERVER_AT_WORK = 'server-at-work';
+
 /** Answer of every start of a dashboard server, and of every question about one. */
 export interface DashboardStatus {
   /** False when no dashboard can serve this configuration at all. */

@@ -35,7 +35,7 @@ const FOREIGN = new RegExp(
   `^(?:${[
     'profiles|active_profile|backups|state-emergency|logs',
     'ostrel-agent.*|office-tools|node|bin|lsp|git|models|models_dev_cache\\.json|\\.voice-components|\\.update-state\\.json',
-    'desktop[-.].*|\\.?quorvel.*|\\.?intranet-.*|managed-(?:skills|mcp)|\\.paused-gateways\\.json',
+    'desktop[-.].*|\\.?quorvel.*|\\.?intranet-.*|managed-(?:skills|mcp)|\\.(?:paused|stopped|outdated)-gateways\\.json',
     'login-(?:policy|gate-seen)\\.json|relay-flag\\.json|model-catalog\\.json|catalog-default-state\\.json',
     'gateway(?:_state\\.json|\\.desktop.*|\\.pid.*)|.*\\.(?:lock|pid|log)',
     '.*~\\d.*', // on Windows another name of one of these

@@ -1,19 +1,14 @@
 /** When a box may write, and how running engines take over what it wrote. Neither ever interrupts an answer. */
-import {
-  beginProfileRuntimeTransition,
-  forgetPausedGateways,
-  isBackendUpdateInFlight,
-  notePausedGateways,
-  pausedGateways,
-} from '../../engine-state/index.ts';
+import { beginProfileRuntimeTransition } from '../../engine-state/index.ts';
 import {
   claimGatewayOwnership,
   gatewayRootRetirementState,
   hasActiveRootGatewayWork,
   isGatewayRunning,
   listRootRetirementGatewayProfiles,
+  pausedGateways,
   restartGateway,
-  restartGatewayWhenFree,
+  resumeGateways,
   stopGatewayAndWait,
 } from '../../gateway/index.ts';
 import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
@@ -102,21 +97,10 @@ async function stopServers({ dashboards }: Engines, profile: string): Promise<bo
 }
 
 export async function retireDisconnectedProfiles(engines: Engines, profiles: string[]): Promise<boolean> {
-  async function stopGateway(profile: string): Promise<boolean> {
-    if (gatewayRootRetirementState(profile) === 'none') return true;
-    if (await isGatewayRunning(profile)) notePausedGateways([profile]);
-    return stopGatewayAndWait(profile);
-  }
+  const stopGateway = (profile: string) =>
+    gatewayRootRetirementState(profile) === 'none' || stopGatewayAndWait(profile);
   const stops = profiles.flatMap((profile) => [stopServers(engines, profile), stopGateway(profile)]);
   return (await Promise.all(stops)).every(Boolean);
-}
-
-/** Messengers and schedules don't depend on the box. A gateway that stays silent is tried again by the next start. */
-export async function bringGatewaysBack(profiles = pausedGateways()): Promise<void> {
-  for (const profile of isBackendUpdateInFlight() ? [] : profiles) {
-    const isBack = async () => (await isGatewayRunning(profile)) || restartGatewayWhenFree(profile);
-    if (await isBack().catch(() => false)) forgetPausedGateways([profile]);
-  }
 }
 
 export const hasRuntime = ({ dashboards }: Engines, profile: string) =>
@@ -132,7 +116,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
   const fence = beginProfileRuntimeTransition(profile);
   if (!fence) return 'busy';
   engines.adopting = true;
-  const isOwed = () => pausedGateways().includes(profile);
+  const isOwed = () => pausedGateways.has(profile);
   try {
     const current = () => isAlive() && readVersion(it) === expected;
     if (!current()) return 'failed';
@@ -160,6 +144,6 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     fence.release();
     engines.adopting = false;
     // The restart was given up half-way, as after a switch to another profile.
-    if (isOwed() && !it.finishing) void bringGatewaysBack([profile]);
+    if (isOwed() && !it.finishing) void resumeGateways([profile]);
   }
 }

@@ -4,6 +4,7 @@ import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
+import { resumeGateways } from '../../gateway/index.ts';
 import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { knowsBoxes } from '../distribution.ts';
@@ -21,7 +22,7 @@ import {
   type SyncWish,
   shownSkills,
 } from './activation.ts';
-import { beginWrite, bringGatewaysBack, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
+import { beginWrite, retireDisconnectedProfiles, seemsIdle } from './admission.ts';
 import { adoptPreparedRuntime, isRouteOf, resumeAdoption, runtimeAdoption } from './adoption.ts';
 import { catchUpElsewhere } from './elsewhere.ts';
 import { inEffect } from './in-effect.ts';
@@ -228,7 +229,7 @@ export function createBoxes(deps: BoxesDeps) {
         await deps.releaseJobs(); // Once the box's rows are gone, a job's address tells nobody whose it was.
         return it.session.disconnect(serial);
       });
-      if (!quitting) void bringGatewaysBack();
+      if (!quitting) void resumeGateways(); // Messengers and schedules don't depend on the box.
       if (!it.current()) return 'context-changed';
       if (outcome !== 'committed') {
         it.wish = wish;

@@ -1,5 +1,3 @@
-import { notePausedGateways } from '../../engine-state/index.ts';
-import { runningGatewayProfiles } from '../../gateway/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { createSkillStore } from '../skills/store.ts';
@@ -11,14 +9,9 @@ import { createManagedConfigSession } from './session.ts';
  */
 export async function settleBoxJournals(locked: () => boolean, retireRuntimes: () => Promise<boolean>): Promise<void> {
   const root = enginePaths.OSTREL_HOME;
-  /** They come back with those of an engine's update, once the engine is whole. */
-  async function pauseRuntimes(): Promise<boolean> {
-    notePausedGateways(await runningGatewayProfiles());
-    return retireRuntimes();
-  }
   const place = { identityRoot: root, profileDir: root, skillStore: createSkillStore(root) };
   const artifact = getArtifactCapabilities();
-  const session = createManagedConfigSession({ ...place, artifact, locked, retireRuntimes: pauseRuntimes });
+  const session = createManagedConfigSession({ ...place, artifact, locked, retireRuntimes });
   const status = await session.start();
   session.stop();
   if (status !== 'ready' && status !== 'disabled') console.warn('[intranet-start]', JSON.stringify({ status }));

@@ -139,6 +139,9 @@ async function settleOwner(inspection: Inspection): Promise<GatewayOwnershipCode
   const path = gatewayOwnerSidecarPath(place.profile);
   if (ours && matches) return readGatewayOwnerSidecar(path).raw === raw ? 'owned' : 'ownership-drift';
   if (!allowAdoption) return 'owner-unknown';
-  const written = writeGatewayOwnerCas(path, newGatewayOwnerSidecar(identity, record, place), raw);
+  const adopted = newGatewayOwnerSidecar(identity, record, place);
+  // What the gateway was started with stays known.
+  const kept = matches ? { ...sidecar, ...adopted, version: sidecar.version } : adopted;
+  const written = writeGatewayOwnerCas(path, kept, raw);
   return written === 'written' ? 'legacy-adopted' : 'adoption-race';
 }

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { profileHome } from '../../profile-paths/index.ts';
 import { getProfilePort } from '../ports.ts';
+import { pausedGateways, stoppedGateways } from '../records/notes.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from '../records/owner-sidecar.ts';
 import { gatewayPidPath, sameOwnershipPath } from '../records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from '../records/swap.ts';
@@ -16,11 +17,13 @@ export async function isGatewayRunning(run: GatewayRun, profile: string): Promis
   return !!liveChild(run, profile) || mayBeRunning(await lookAtRecordedGateway(run.probe, profile));
 }
 
-/** Whether it runs, or ended without being stopped, as with the computer: a stop takes the owner's record away. */
+/** Whether it runs or would run, had nothing come between: the application's own work, or the computer's end. */
 export async function isGatewayWanted(run: GatewayRun, profile: string): Promise<boolean> {
+  if (stoppedGateways.has(profile)) return false;
+  if (pausedGateways.has(profile)) return true;
   try {
     const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
-    // A copied profile brings the record of another one's gateway.
+    // A stop takes the owner's record away. A copied profile brings the record of another one's gateway.
     if (sidecar?.profile === profile && sameOwnershipPath(sidecar.ostrelHome, profileHome(profile))) return true;
   } catch {
     // Nobody could start a gateway beside a record that can't be read.

@@ -2,6 +2,7 @@ import type { GatewayOwnershipCode, GatewayStartResult } from '../../../shared/e
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
 import {
+  isBackendUpdateInFlight,
   isProfileRuntimeTransitioning,
   isRemoteMode,
   MODEL_ENVIRONMENT_TRANSITIONING,
@@ -16,6 +17,7 @@ import { inspectGatewayOwnership } from '../ownership/inspect.ts';
 import { removeCurrentGatewayOwnerSidecar, reserveGateway } from '../ownership/owner.ts';
 import { isGatewayRunning, prepareGatewayVacancy } from '../ownership/vacancy.ts';
 import { getProfilePort } from '../ports.ts';
+import { outdatedGateways, stoppedGateways } from '../records/notes.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
 import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
 import { settlePort } from './port.ts';
@@ -51,6 +53,7 @@ export async function startGatewayCandidateDetailed(
   const adopted = (await isGatewayRunning(run, profile)) && (await adoptRunning(run, profile, orgPays));
   if (adopted) return adopted;
 
+  if (stoppedGateways.has(profile)) return failedStart('gateway-stopped');
   if (!canSpawnGateway()) return failedStart(getGatewaySpawnError() ?? '');
   // Preparing writes into the profile's home, and would bring a deleted profile back.
   if (!profileExists(profile)) return failedStart('profile-not-found');
@@ -83,6 +86,7 @@ async function startProcess(
   orgPays: boolean,
   lease?: RuntimeTransitionLease | null,
 ): Promise<InitiatedStart> {
+  outdatedGateways.remove(profile); // before its settings are read: what changes from now on counts again
   const snapshot = await prepareGatewaySpawn(run, profile);
   const late = refusal(profile, lease);
   if (late) return late;
@@ -105,8 +109,8 @@ export const isHeldByAnother = (profile: string, lease?: RuntimeTransitionLease 
 
 /** Asked again after the waits. */
 function refusal(profile: string, lease?: RuntimeTransitionLease | null): GatewayStartResult | undefined {
-  // It would outlive the root that is being left, with that root's credentials.
-  if (isRelaunchPending()) return failedStart(MODEL_ENVIRONMENT_TRANSITIONING);
+  // It would outlive the root that is being left, with that root's credentials; or the engine that is being replaced.
+  if (isRelaunchPending() || isBackendUpdateInFlight()) return failedStart(MODEL_ENVIRONMENT_TRANSITIONING);
   if (!isRemoteMode())
     return isHeldByAnother(profile, lease) ? failedStart(MODEL_ENVIRONMENT_TRANSITIONING) : undefined;
   console.warn('[gateway] startGateway() called in remote/SSH mode — refusing local spawn');

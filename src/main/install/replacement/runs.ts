@@ -13,7 +13,6 @@ import { RunFailure } from '../run-failure.ts';
 import type { createSelfCheck } from '../self-check/index.ts';
 import { purgePycache, resweepAndReportPycache } from './bytecode.ts';
 import { stageOf, type Tell } from './notices.ts';
-import { noteWantedGateways, resumeGateways } from './paused-gateways.ts';
 import { changedSince, listInstalledFiles, programIdentity } from './program-files.ts';
 import { requireBackendStartup } from './proof.ts';
 import { type EngineRuntimes, retireProgramLockers, stopTrackedBackendRuntimes } from './runtimes.ts';
@@ -91,7 +90,6 @@ async function replaceBackend(
   const { current, signal } = run;
   if (isBackendUpdateInFlight()) throw new RunFailure('backend-update-in-progress');
   markBackendUpdateInFlight(true);
-  let paused: string[] = [];
   try {
     run.onProgress(stageOf('preparing'));
     await cancelLocalSpeechPreparation();
@@ -101,8 +99,6 @@ async function replaceBackend(
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await guardStateDbBeforeKill(label);
     await requireRoom();
-    paused = await noteWantedGateways(runtimes);
-    if (!current()) throw new RunFailure('backend-startup-owner-changed');
     await freeInstallation(parts, run, 'pre-install');
     await withWayBack(runtimes, steps);
     // After every kind of run: an installation that was killed may be finished by another.
@@ -115,7 +111,7 @@ async function replaceBackend(
     markBackendUpdateInFlight(false);
     // Also for an old engine that came back: its preparation was cancelled above.
     if (!signal.aborted) prepareLocalSpeech();
-    await resumeGateways(runtimes, paused);
+    await runtimes.resumeGateways();
   }
 }
 

@@ -21,12 +21,9 @@ export interface EngineRuntimes {
   startAfterReplacement: StartAfterReplacement;
   /** The profiles that have a gateway, or a record of one. `complete` is false when some couldn't be looked at. */
   gatewayProfiles(): { profiles: string[]; complete: boolean };
-  isGatewayRunning(profile: string): Promise<boolean>;
-  /** Whether it runs, or went down without being stopped. */
-  isGatewayWanted(profile: string): Promise<boolean>;
   stopGateway(profile: string): Promise<StopResult>;
-  /** Also starts one that doesn't run. Whether it came up. */
-  restartGateway(profile: string): Promise<boolean>;
+  /** Brings back those that were stopped for work of the application's own. */
+  resumeGateways(): Promise<unknown>;
 }
 
 /**

@@ -13,10 +13,6 @@ const proof = (live: Partial<ModelConfig> = {}): DashboardRouteProof => ({
   modelOptions: { ...target, apiMode: 'chat_completions', ...live },
 });
 const fails = (message: string) => () => Promise.reject(new Error(message));
-const claims = (code: string, controllable = false) => ({
-  claimGatewayOwnership: async () => ({ controllable, code }),
-});
-
 type Deps = Partial<ModelRuntimeTransactionDeps>;
 
 async function change(more: Deps = {}, given: Partial<ModelRuntimeTransactionInput> = {}) {
@@ -36,16 +32,12 @@ async function change(more: Deps = {}, given: Partial<ModelRuntimeTransactionInp
       (steps.push(name) && result) as Result;
   const outcome = await executeModelRuntimeTransaction(
     {
-      ...claims('owned', true),
-      whatRuns: async () => 'gateway',
-      stopDashboardAndKillWorkers: step('workers', { clean: true }),
-      stopGateway: step('gateway', true),
       readConfig: () => saved,
       writeConfig() {
         steps.push('write');
         saved = target;
       },
-      converge: ({ gatewayRestartRequired }) => step(gatewayRestartRequired ? 'restart' : 'prove', proof())(),
+      converge: step('prove', proof()),
       ...more,
     },
     input,
@@ -59,9 +51,7 @@ afterEach(() => expect(isProfileRuntimeTransitioning('work')).toBe(false));
 const SAME = { spawnIdentityChanged: false };
 
 test.each<[string, Deps, Partial<ModelRuntimeTransactionInput>, steps: string, code: string]>([
-  ['another endpoint', {}, {}, 'workers gateway write restart', 'ok'],
-  ["the chats' keys stay", {}, { dashboardIdentityChanged: false }, 'gateway write restart', 'ok'],
-  ['only the private server ran', { whatRuns: async () => 'private-server' }, {}, 'workers gateway write prove', 'ok'],
+  ['another endpoint', {}, {}, 'write prove', 'ok'],
   ['the model alone', {}, SAME, 'write prove', 'ok'],
   ['the saved route', {}, { ...SAME, before: target }, '', 'unchanged'],
   ['the saved route, never proved', {}, { ...SAME, before: target, unfinished: true }, 'prove', 'ok'],
@@ -72,25 +62,9 @@ test.each<[string, Deps, Partial<ModelRuntimeTransactionInput>, steps: string, c
 
 test.each<[Deps, Partial<ModelRuntimeTransactionInput>, said: string]>([
   [{ canWriteConfig: () => false }, {}, 'config-write-skipped preflight old unchanged none'],
-  [claims('owner-alive'), {}, 'gateway-owner-alive preflight old conflicted close-other-desktop'],
-  [
-    { claimGatewayOwnership: fails('') },
-    {},
-    'gateway-ownership-probe-failed preflight old conflicted inspect-gateway-owner',
-  ],
-  [
-    { stopDashboardAndKillWorkers: async () => ({ clean: false }) },
-    {},
-    'worker-stop-failed worker-stop old conflicted restart-desktop',
-  ],
-  [{ stopGateway: async () => false }, {}, 'gateway-stop-failed gateway-stop old conflicted inspect-gateway-owner'],
-  [{ writeConfig: fails('disk') }, {}, 'config-write-failed config-write old stopped retry'],
+  [{ writeConfig: fails('disk') }, {}, 'config-write-failed config-write old unchanged retry'],
   [{ writeConfig() {} }, SAME, 'config-readback-mismatch readback old unchanged retry'],
-  [
-    { converge: fails('model-environment-gateway-not-converged') },
-    {},
-    'gateway-restart-failed managed-provision new stopped restart-gateway',
-  ],
+  [{ converge: fails('token') }, {}, 'runtime-convergence-failed managed-provision new pending restart-desktop'],
   [{ converge: fails('model-environment-transitioning') }, SAME, 'transition-busy dashboard-ready new pending retry'],
   [
     { converge: async () => proof({ model: 'old' }) },
@@ -120,7 +94,7 @@ test('a busy profile is left alone', async () => {
 });
 
 test.each([
-  ['stopGateway', 'gateway-stop unknown'],
+  ['writeConfig', 'config-write unknown'],
   ['converge', 'managed-provision new'],
 ])('what outlasts the deadline keeps the profile until it has ended: %s', async (slow, said) => {
   const late = Promise.withResolvers<never>();

@@ -1,0 +1,50 @@
+/** The one way in which the application ends a gateway for a reason of its own: once the gateway says that it is idle. */
+import { isProfileRuntimeTransitioning, isRemoteMode } from '../engine-state/index.ts';
+import {
+  isGatewayAtWork,
+  isGatewayRunning,
+  isGatewayWanted,
+  outdatedGateways,
+  restartGateway,
+  resumeGateways,
+  resumeLeftGateways,
+} from '../gateway/index.ts';
+import { createRenewals, type RenewalResult } from './renewal.ts';
+
+/** A job may take hours, and each look asks the system who listens. */
+const POLL_MS = 2000;
+
+const renewals = createRenewals({
+  isAtWork: isGatewayAtWork,
+  async renew(profile, isIdle) {
+    // A start since the change has read it, and a later one will.
+    if (!outdatedGateways.has(profile) || !(await isGatewayRunning(profile))) {
+      outdatedGateways.remove(profile);
+      return 'renewed';
+    }
+    let wasIdle = true;
+    async function stillWanted(half: 'stop' | 'start'): Promise<boolean> {
+      if (half === 'stop') wasIdle = await isIdle();
+      return wasIdle;
+    }
+    if (await restartGateway(profile, { stillWanted })) return 'renewed';
+    if (!wasIdle || isProfileRuntimeTransitioning(profile)) return 'busy';
+    return (await isGatewayWanted(profile)) ? 'failed' : 'renewed'; // its user has stopped it meanwhile
+  },
+  pollMs: POLL_MS,
+});
+
+/** Puts a saved setting in force, if the profile has a gateway. What still waits when the application ends, its next run does. */
+export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResult> {
+  outdatedGateways.add(profile);
+  return isRemoteMode() ? 'waiting' : renewals.renewWhenIdle(profile);
+}
+
+export const isGatewayRenewalWaiting = renewals.isWaiting;
+
+/** Pays what this computer's gateways are owed: a start, also after the computer went down, and what has changed since theirs. */
+export async function takeUpGateways(atStart = false): Promise<void> {
+  if (isRemoteMode()) return;
+  await (atStart ? resumeLeftGateways() : resumeGateways());
+  for (const profile of outdatedGateways.all()) void renewGatewayWhenIdle(profile);
+}

@@ -1,0 +1,33 @@
+/** How long a process may keep silent about its work before it counts as hung. */
+const HUNG_AFTER_MS = 60_000;
+/** Silence that nobody has heard for so long begins anew. */
+const FORGOTTEN_AFTER_MS = 15_000;
+
+/** A process that has heard the question and won't answer it, as to a key that it wasn't started with. */
+export class AnswerRefusedError extends Error {}
+
+const isRefusal = (error: unknown): boolean =>
+  error instanceof AnswerRefusedError || (error instanceof Error && isRefusal(error.cause));
+
+/**
+ * Whether a profile's process is at work, for whoever would end it. `ask` rejects where it doesn't say: silence counts as
+ * work for a minute, then as a hung process, and a refusal always counts as work. Never rejects.
+ */
+export function createWorkQuestion(ask: (profile: string) => Promise<boolean>, now = () => performance.now()) {
+  const silent = new Map<string, { since: number; last: number }>();
+
+  return async function isAtWork(profile: string): Promise<boolean> {
+    try {
+      const works = await ask(profile);
+      silent.delete(profile);
+      return works;
+    } catch (error) {
+      if (isRefusal(error)) return true;
+      const last = now();
+      const earlier = silent.get(profile);
+      const since = earlier && last - earlier.last < FORGOTTEN_AFTER_MS ? earlier.since : last;
+      silent.set(profile, { since, last });
+      return last - since < HUNG_AFTER_MS;
+    }
+  };
+}
