@@ -28,7 +28,7 @@ import {
   startGateway,
   stopGatewayForGood,
 } from '../gateway/index.ts';
-import { closeDbConnection, createHistoryHandlers } from '../history/index.ts';
+import { clearStagedAttachments, closeDbConnection, createHistoryHandlers, erasePastedWith } from '../history/index.ts';
 import { memoryHandlers } from '../memory/index.ts';
 import { createModelSwitch } from '../model-switch/index.ts';
 import { createLibraryHandlers, createModelsHandlers } from '../models/index.ts';
@@ -116,7 +116,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     { everywhere: drafts.handlers },
     { everywhere: localeHandlers },
     { everywhere: pageItemHandlers },
-    { everywhere: attachmentHandlers },
+    { everywhere: { ...attachmentHandlers, 'clear-staged-attachments': clearStagedAttachments } },
     { everywhere: media.handlers },
     createProjectFileHandlers(system),
     { everywhere: relayHandlers },
@@ -142,7 +142,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       routeMoved: renewal.renewProfileWhenIdle,
       activateBox: boxes.activate,
       letGoOfProfile,
-      countUsageBefore: boxes.countUsageBefore,
+      countUsageBefore: (profile, work) => boxes.countUsageBefore(profile, () => erasePastedWith(profile, work)),
     }),
     createConfigHealthHandlers({ getAppLocale, keysChanged }),
     { everywhere: engineCommandHandlers },

@@ -3,25 +3,19 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_STAGED_BYTES } from '../../shared/chat/attachment.ts';
 import { bareFileName } from '../../shared/media.ts';
-import { pruneFolder } from '../media/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
 
-/** What was pasted before its chat had a session may never have been sent, so it also goes with time. */
-const OWNERLESS_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
+const STAGING = 'desktop-staging';
 
 /** The id is the page's word: as a hash it can name no other folder. */
-function folderOf(sessionId: string): string {
-  const name = createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
-  return join(enginePaths.OSTREL_HOME, 'desktop-staging', name);
-}
+const folderNameOf = (sessionId: string): string => createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
 
 /** Keeps pasted bytes as a file that the engine can read, and answers its path. */
 export async function stageAttachment(sessionId: string, name: string, base64: string): Promise<string> {
   if (Buffer.byteLength(base64, 'base64') > MAX_STAGED_BYTES) throw new Error('attachment-too-large');
-  const folder = folderOf(sessionId);
+  const folder = join(enginePaths.OSTREL_HOME, STAGING, folderNameOf(sessionId));
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  if (sessionId === '') await pruneFolder(folder, { maxAgeMs: OWNERLESS_MAX_AGE_MS });
   // A folder for each, so that two files may have the same name.
   const own = await mkdtemp(join(folder, 'file-'));
   const path = join(own, bareFileName(name, 'untitled'));
@@ -37,27 +31,30 @@ export async function stageAttachment(sessionId: string, name: string, base64: s
 /** The engine puts the time before the name; what is called otherwise, somebody else has put there. */
 const ENGINE_COPY = /^\d{16,}-/;
 
-/**
- * Copies of attached files of which only the messages tell whose they are: what the engine wrote of a file that came
- * as bytes, and the folder of each file that was pasted before its chat had a session.
- */
-export async function listAttachedCopies(profile: string): Promise<string[]> {
-  const list = async (folder: string, isCopy: RegExp) => {
-    const names = await readdir(folder).catch((error) => (isMissing(error) ? [] : Promise.reject(error)));
-    return names.filter((name) => isCopy.test(name)).map((name) => join(folder, name));
-  };
-  return [
-    ...(await list(join(profileHome(profile), 'attachments'), ENGINE_COPY)),
-    ...(await list(folderOf(''), /^file-/)),
-  ];
+/** What the engine of a profile wrote of files that came as bytes: the paths, by their end that stays when the root moves. */
+export async function listAttachedCopies(profile: string): Promise<Map<string, string>> {
+  const folder = join(profileHome(profile), 'attachments');
+  const names = (await namesIn(folder)).filter((name) => ENGINE_COPY.test(name));
+  return new Map(names.map((name) => [`attachments/${name}`, join(folder, name)]));
 }
 
-/** Never fails: a copy that is left over must not hold up the deletion of its conversation. */
-export async function clearStagedAttachments(sessionId: string): Promise<void> {
-  if (!sessionId) return;
-  try {
-    await rm(folderOf(sessionId), { recursive: true, force: true });
-  } catch (error) {
-    console.warn('[attachments] staged files stay:', error);
+/** The same of the folders of all pasted files, which belong to no profile. */
+export async function listPastedFiles(): Promise<Map<string, string>> {
+  const staging = join(enginePaths.OSTREL_HOME, STAGING);
+  const files = new Map<string, string>();
+  for (const session of await namesIn(staging)) {
+    const names = (await namesIn(join(staging, session))).filter((name) => name.startsWith('file-'));
+    for (const name of names) files.set(`${STAGING}/${session}/${name}`, join(staging, session, name));
   }
+  return files;
+}
+
+/** How the names begin of files that were pasted into a session. */
+export const pastedInto = (sessionId: string): string => `${STAGING}/${folderNameOf(sessionId)}/`;
+
+async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch((error) => {
+    if (isMissing(error) || error.code === 'ENOTDIR') return [];
+    throw error;
+  });
 }

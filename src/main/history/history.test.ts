@@ -670,6 +670,23 @@ describe('deletion', () => {
     expect(rowsOf('one') + rowsOf('two')).toBe(4);
   });
 
+  test('leaves a branch the words that were typed before it, and no others', async () => {
+    engine.session('talk');
+    engine.session('branch', { parent_session_id: 'talk', model_config: '{"_branched_from":"talk"}' });
+    for (const [id, prompt] of [
+      ['talk', 'Long prompt'],
+      ['branch', 'Long prompt'],
+      ['talk', 'Later prompt'],
+    ] as const)
+      engine.message(id, 'user', prompt);
+    await page['record-typed-words']('talk', { prompt: 'Long prompt', typed: '/short' });
+    await page['record-typed-words']('talk', { prompt: 'Later prompt', typed: '/quetzalcoatl' });
+    await page['delete-session']('talk');
+    expect(await page['get-session-messages']('branch')).toMatchObject([{ content: 'Long prompt', typed: '/short' }]);
+    await settleHistory();
+    expect(filesWith('zalcoatl')).toEqual([]);
+  });
+
   test('without a preview spares what belongs to a project', async () => {
     chain();
     await page['set-session-context-folder']('two', '/work');

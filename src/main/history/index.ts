@@ -3,6 +3,7 @@
 export { LISTED_SESSION_COLUMNS } from './columns.ts';
 export { partsOfConversation } from './conversation.ts';
 export { createDeletionConfirmations, type DeletionPlan } from './deletion/confirmations.ts';
+export { clearStagedAttachments, erasePastedWith } from './deletion/index.ts';
 export {
   assertSessionDeletionScope,
   describeSessionDeletion,
@@ -30,7 +31,7 @@ export { hasFinishedHistoryMarker } from './messages/finished.ts';
 export { decodeContent, getSessionMessageContentPage } from './messages/index.ts';
 export type { StoredMessageRow } from './messages/row.ts';
 export { LONGEST_TURN, MESSAGE_BYTES, overlaysWithin, SLICE_BYTES } from './messages/slice.ts';
-export { loadProfileSessionBackgroundTaskIds, namesAfterTypedWords } from './overlays/index.ts';
+export { forgetFarSessions, loadProfileSessionBackgroundTaskIds, namesAfterTypedWords } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
 export { claimSessionForDesktop } from './sessions/claim.ts';
 export { wholeCount } from './sessions/list.ts';

@@ -60,6 +60,12 @@ export function removeMessage(id: string): void {
   for (const kind of [WORDS, FILES] as const) removeWhenFree(fileOf(id, kind));
 }
 
+/** What is attached to them, also to those that are still on their way. */
+export const attachedToMessages = (): ChatAttachment[] =>
+  list()
+    .filter((name) => name.endsWith(FILES))
+    .flatMap((name) => filesIn(join(folder(), name)));
+
 /** The messages, oldest first. What a killed process left of others goes. */
 export function readMessages(): (StoredMessage & KeptMessage)[] {
   const names = list().filter((name) => !isBeingWritten(name));
@@ -89,7 +95,6 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
   if (!ID.test(id)) return [];
   const message = parseJsonObject(textOf(fileOf(id, WORDS)));
   if (!message || !isMessage(message) || message.id !== id) return [];
-  const files = parseJson(textOf(fileOf(id, FILES)));
   const { place, choices, owner, ...rest } = message;
   return [
     {
@@ -97,9 +102,14 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
       ...(isPlace(place) && { place }),
       ...(isRecord(choices) && { choices }),
       ...(isMark(owner) && { owner }),
-      attachments: Array.isArray(files) ? files.filter(isFile) : [],
+      attachments: filesIn(fileOf(id, FILES)),
     },
   ];
+}
+
+function filesIn(path: string): ChatAttachment[] {
+  const files = parseJson(textOf(path));
+  return Array.isArray(files) ? files.filter(isFile) : [];
 }
 
 /** One that can't be read keeps nobody from the others. */

@@ -9,6 +9,8 @@ import { gatewayOwnershipProbe, isMarkedAlive, type ProcessMark } from '../proce
 import { isValidProfileName, profileExists } from '../profile-paths/index.ts';
 import { readMessages, removeMessage, type StoredMessage, writeFiles, writeMessage } from './folder.ts';
 
+export { attachedToMessages } from './folder.ts';
+
 export function createOutbox() {
   /** The page that still knows what becomes of a message. */
   const owners = new Map<string, Caller>();

@@ -1,10 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { lockSessionContextFolders } from '../history/index.ts';
+import { createEngineStore } from '../history/engine-store.fixture.ts';
+import {
+  applySessionLocalOverlays,
+  closeDbConnection,
+  lockSessionContextFolders,
+  settleHistory,
+} from '../history/index.ts';
+import { openHistoryPage } from '../history/page.fixture.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createRemoteDeletion } from './deletion.ts';
 
-useTestHome();
+const home = useTestHome();
 
 function setUp() {
   const target = {
@@ -30,6 +37,24 @@ test('a preview is needed, and good for one deletion', async () => {
   expect(await remove(token)).toEqual({ requested: 1, deleted: 1 });
   await expect(remove(token)).rejects.toThrow('scope-changed');
   expect(target.deleted.mock.calls).toEqual([[['old', 'new']]]);
+});
+
+test.each([
+  ['in the store of the engine here', true],
+  ['where there is none', false],
+])('what was typed here goes along, %s', async (_, hasStore) => {
+  if (hasStore) createEngineStore(home.path('.')).close();
+  const page = openHistoryPage({ connection: { mode: 'remote' } });
+  const prompt = 'Long prompt';
+  for (const id of ['old', 'other'])
+    await page['record-typed-words'](id, { prompt, typed: `/quetzal ${id}` }, 'default');
+  const { preview, remove } = setUp();
+  await remove(await preview());
+  await settleHistory();
+  const item = { kind: 'user', id: 1, timestamp: 1, content: prompt } as const;
+  const shown = (id: string) => applySessionLocalOverlays(id, [item], 'default');
+  expect([shown('old'), shown('other')]).toEqual([[item], [{ ...item, typed: '/quetzal other' }]]);
+  closeDbConnection();
 });
 
 test('nothing is sent after a folder was bound, or the connection changed', async () => {

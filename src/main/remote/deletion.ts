@@ -6,6 +6,7 @@ import {
   createDeletionConfirmations,
   type DeletionPlan,
   describeSessionDeletion,
+  forgetFarSessions,
   lockSessionContextFolders,
   normalizeDeletionIds,
   type SessionDeletionRow,
@@ -99,6 +100,10 @@ export function createRemoteDeletion<Plan extends FarPlan>(
     } catch (error) {
       console.warn(`[session-deletion] ${place.toUpperCase()} target binding cleanup failed`, error);
     }
+    // Not awaited: an engine that works here may keep the store for a while.
+    forgetFarSessions(segments, target.scope.profile).catch((error) => {
+      console.warn('[session-deletion] what was kept here of it stays', error);
+    });
     release();
   }
 

@@ -1,7 +1,7 @@
 import { tableColumns } from '../columns.ts';
 import { deleteSessionContextFolders } from '../folders/index.ts';
 import { deletePromptImageAttachments } from '../images/index.ts';
-import { deleteSessionOverlays } from '../overlays/index.ts';
+import { deleteSessionOverlays, handOnTypedWords } from '../overlays/index.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { HELPER_SESSIONS_SQL } from '../sql/index.ts';
 import type { Store } from '../store.ts';
@@ -23,6 +23,7 @@ export function readHelperSessions(db: Store, sessionIds: readonly string[]): st
 export function deleteSessionRows(db: Store, sessionIds: readonly string[]): void {
   deleteSessionContextFolders(db, sessionIds);
   deletePromptImageAttachments(db, sessionIds);
+  if (tableColumns(db, 'sessions').has('parent_session_id')) handOnTypedWords(db, sessionIds);
   deleteSessionOverlays(db, sessionIds);
   deleteRowsOfSessions(db, 'desktop_session_model_overrides', sessionIds);
   const ids = JSON.stringify(sessionIds);

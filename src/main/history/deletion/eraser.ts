@@ -1,11 +1,13 @@
-import { clearStagedAttachments } from '../../attachments/index.ts';
+import { enginePaths } from '../../profile-paths/index.ts';
 import { deleteProfileSessionBackgroundExchanges, loadAnsweredBackgroundTaskIds } from '../overlays/index.ts';
+import { createRest } from '../rest.ts';
 import { getDbConnection, inTransaction, storePath } from '../store.ts';
 import { deleteSessionRows, readHelperSessions } from './delete-rows.ts';
 import { eraseFromCopies } from './erase-copies.ts';
 import { eraseFiles } from './erase-files.ts';
 import { emptyLog, eraseMessages, mergeTextIndexes } from './erase-store.ts';
-import { createSlices, type Slices } from './slices.ts';
+import { eraseUnsent } from './pasted-files.ts';
+import { createSlices, type ProfileSlices, type Slices } from './slices.ts';
 import { forgetDeletedSessions, noteDeletedSessions, readDeletedSessions } from './unfinished.ts';
 
 const TASK_OWNERS_AT_ONCE = 1000;
@@ -17,6 +19,8 @@ const TASK_OWNERS_AT_ONCE = 1000;
 function createEraser() {
   /** The latest round of each store, while it lasts. */
   const rounds = new Map<string, Promise<void>>();
+  /** The data root in which what was never sent has been looked for. */
+  let tidied = '';
 
   /** Fulfils when messages and files are gone; the index and the log follow by themselves. */
   function eraseDeleted(profile: string): Promise<void> {
@@ -35,6 +39,10 @@ function createEraser() {
 
   /** Goes on with a deletion that was interrupted; costs next to nothing when there is none. */
   function finishDeletions(profile: string): void {
+    if (tidied !== enginePaths.OSTREL_HOME) {
+      tidied = enginePaths.OSTREL_HOME;
+      eraseUnsent(createSlices(profile)).catch((error) => console.warn('[sessions] old pasted files stay:', error));
+    }
     if (rounds.has(storePath(profile))) return;
     try {
       const db = getDbConnection(true, profile);
@@ -47,10 +55,10 @@ function createEraser() {
   return { eraseDeleted, finishDeletions, erasingEnded: () => Promise.all(rounds.values()) };
 }
 
-async function eraseContents(slices: Slices, profile: string): Promise<string[]> {
+async function eraseContents(slices: ProfileSlices, profile: string): Promise<string[]> {
   await deleteForgottenTasks(slices, profile);
   const ids = readDeletedSessions(slices.reader());
-  const beside = eraseBesideStore(ids, profile);
+  const beside = forgetTasks(ids, profile);
   const files = eraseFiles(slices, ids, profile);
   // A file that can't be removed must not keep the messages.
   await Promise.allSettled([beside, files]);
@@ -73,15 +81,12 @@ async function deleteForgottenTasks(slices: Slices, profile: string): Promise<vo
   );
 }
 
-/** The answers of background tasks, and the files that were staged. */
-export async function eraseBesideStore(sessionIds: readonly string[], profile: string): Promise<void> {
+/** Removes the answers of background tasks, which lie beside the store. */
+export async function forgetTasks(sessionIds: readonly string[], profile: string): Promise<void> {
+  const rest = createRest();
   for (let from = 0; from < sessionIds.length; from += TASK_OWNERS_AT_ONCE) {
-    const some = sessionIds.slice(from, from + TASK_OWNERS_AT_ONCE);
-    try {
-      deleteProfileSessionBackgroundExchanges(some, profile);
-    } finally {
-      for (const id of some) await clearStagedAttachments(id);
-    }
+    deleteProfileSessionBackgroundExchanges(sessionIds.slice(from, from + TASK_OWNERS_AT_ONCE), profile);
+    await rest();
   }
 }
 

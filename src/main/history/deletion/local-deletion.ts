@@ -10,7 +10,8 @@ import { getDbConnection, hasStore, inTransaction, type Store } from '../store.t
 import { WATCHED_PATIENCE_MS, whenStoreIsFree } from '../when-free.ts';
 import { createDeletionConfirmations, type DeletionPlan } from './confirmations.ts';
 import { deleteSessionRows, readHelperSessions } from './delete-rows.ts';
-import { eraseBesideStore, eraseDeleted } from './eraser.ts';
+import { eraseDeleted, forgetTasks } from './eraser.ts';
+import { clearStagedAttachments } from './pasted-files.ts';
 import {
   assertSessionDeletionScope,
   describeSessionDeletion,
@@ -62,7 +63,8 @@ export function createLocalDeletion(
     if (!db && hasStore(profile)) throw new Error('session-deletion-ownership-unavailable');
     if (!db) {
       await removeFromLists(ids, profile);
-      await eraseBesideStore(ids, profile);
+      await forgetTasks(ids, profile);
+      for (const id of ids) await clearStagedAttachments(id);
       return { requested: ids.length, deleted: 0 };
     }
     const { conversations, sessions } = await commitWhenFree(ids, profile, plan);

@@ -5,22 +5,32 @@ import { UNWATCHED_PATIENCE_MS, whenStoreIsFree } from '../when-free.ts';
 /** How long one slice should keep the main process, and the engine's writes, waiting. */
 export const SLICE_MS = 10;
 
-export type Slices = ReturnType<typeof createSlices>;
+/** A store for long work in short pieces. */
+export interface Slices {
+  /** Good until the next `await`. */
+  reader(): Store;
+  write<T>(slice: (db: Store) => T): Promise<T>;
+}
 
-/** A profile's store for long work in short pieces. The work fails once the store was let go of, or the root changed. */
-export function createSlices(profile: string) {
-  const holds = storeLease(profile);
+export interface ProfileSlices extends Slices {
+  holds(): boolean;
+  /** Another profile's, for as long as this one's. */
+  besides(profile: string): ProfileSlices;
+}
 
+/** A profile's store. The work fails once the store was let go of, or the root changed. */
+export function createSlices(profile: string, holds = storeLease(profile)): ProfileSlices {
   function held(db: Store | null): Store {
     if (!db || !holds()) throw new Error('session-store-unavailable');
     return db;
   }
 
   return {
-    /** Good until the next `await`. */
-    reader: (): Store => held(holds() ? getDbConnection(true, profile) : null),
+    holds,
+    besides: (other) => createSlices(other, holds),
+    reader: () => held(holds() ? getDbConnection(true, profile) : null),
 
-    async write<T>(slice: (db: Store) => T): Promise<T> {
+    async write(slice) {
       if (!holds()) throw new Error('session-store-unavailable');
       const result = await whenStoreIsFree(profile, UNWATCHED_PATIENCE_MS, (db) => slice(held(db)));
       // The engine doesn't queue for the lock: it looks now and then, and must find the store free.

@@ -25,6 +25,15 @@ export function loadSessionContinuationItems(db: Store, sessionId: string): Hist
   return Array.isArray(items) ? continuationItemsToHistory(items) : [];
 }
 
+/** All that lie in a store, as they lie there. */
+export const storedContinuations = (db: Store): string[] =>
+  hasTable(db, TABLE)
+    ? db
+        .prepare(`SELECT prefix_json FROM ${TABLE}`)
+        .all()
+        .map((row) => String(row.prefix_json))
+    : [];
+
 export function deleteSessionContinuation(db: Store, sessionIds: readonly string[]): void {
   deleteRowsOfSessions(db, TABLE, sessionIds);
 }

@@ -15,6 +15,7 @@ import {
   openBackgroundSidecar,
 } from './sidecar.ts';
 import { persistBackgroundTaskOwnershipInDb } from './task-ownership.ts';
+import { deleteTypedWords } from './typed-words.ts';
 
 /** A background task's question and answer, and the stored message after which they are shown. */
 export interface BackgroundExchangeOverlay {
@@ -132,6 +133,7 @@ export function deleteProfileSessionBackgroundExchanges(sessionIds: readonly str
       );
       const forget = db.prepare(`DELETE FROM ${BACKGROUND_TABLE} WHERE session_id = ?`);
       for (const id of ids) for (const statement of [tombstone, disown, forget]) statement.run(id);
+      deleteTypedWords(db, ids);
     });
   } catch (error) {
     console.error('[background-sidecar] Failed to delete exchanges:', error);

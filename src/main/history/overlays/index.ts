@@ -1,11 +1,17 @@
-export { persistSessionContinuation } from './continuation.ts';
+export { persistSessionContinuation, storedContinuations } from './continuation.ts';
 export { deleteProfileSessionBackgroundExchanges, persistSessionBackgroundExchange } from './exchanges.ts';
 export { persistSessionLocalError, withdrawSessionLocalErrors } from './local-errors.ts';
 export type { SessionOverlays } from './session-overlays.ts';
-export { deleteSessionOverlays, loadSessionOverlays, mergeSessionOverlays } from './session-overlays.ts';
+export {
+  deleteSessionOverlays,
+  forgetFarSessions,
+  loadSessionOverlays,
+  mergeSessionOverlays,
+} from './session-overlays.ts';
 export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 export { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';
 export {
+  handOnTypedWords,
   namesAfterTypedWords,
   persistTypedWords,
   persistTypedWordsWithoutStore,

@@ -1,8 +1,10 @@
 import type { HistoryItem } from '../../../shared/history/items.ts';
 import { getDbConnection, type Store } from '../store.ts';
+import { keepInStore } from '../when-free.ts';
 import { deleteSessionContinuation, loadSessionContinuationItems } from './continuation.ts';
 import {
   type BackgroundExchangeOverlay,
+  deleteProfileSessionBackgroundExchanges,
   loadProfileSessionBackgroundExchanges,
   loadSessionBackgroundExchanges,
 } from './exchanges.ts';
@@ -70,4 +72,10 @@ export function deleteSessionOverlays(db: Store, sessionIds: readonly string[]):
   deleteSessionLocalErrors(db, sessionIds);
   deleteStoredBackgroundExchanges(db, sessionIds);
   deleteTypedWords(db, sessionIds);
+}
+
+/** Removes what this machine keeps of conversations that were deleted on another one. */
+export async function forgetFarSessions(sessionIds: readonly string[], profile: string): Promise<void> {
+  deleteProfileSessionBackgroundExchanges(sessionIds, profile);
+  await keepInStore(profile, (db) => deleteSessionOverlays(db, sessionIds));
 }

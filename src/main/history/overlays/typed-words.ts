@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import type { PreparedPrompt } from '../../../shared/history/items.ts';
 import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
+import { textOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
 import { generateTitle } from '../sessions/title.ts';
@@ -72,6 +73,23 @@ export function typedWords(db: Store): (sessionId: string) => (prompt: string) =
     const known = new Map(statement.all(sessionId).map((row) => [row.prompt_hash, String(row.typed)]));
     return (prompt) => (known.size > 0 ? known.get(markOf(prompt)) : undefined);
   };
+}
+
+/** Branches take along what was typed for the prompts that they have, before the conversation they came from goes. */
+export function handOnTypedWords(db: Store, sessionIds: readonly string[]): void {
+  if (!hasTable(db, TABLE)) return;
+  const typedIn = typedWords(db);
+  const ids = JSON.stringify(sessionIds);
+  const branches = db.prepare(`SELECT id FROM sessions WHERE parent_session_id IN (SELECT value FROM json_each(?1))
+    AND id NOT IN (SELECT value FROM json_each(?1))`);
+  for (const { id } of branches.all(ids)) {
+    const typedFor = typedIn(String(id));
+    const prompts = db.prepare(`SELECT content FROM messages WHERE session_id = ? AND role = 'user'`).all(id ?? '');
+    for (const prompt of prompts.map((row) => textOf(row.content))) {
+      const typed = typedFor(prompt);
+      if (typed !== undefined) persistTypedWords(db, String(id), { prompt, typed });
+    }
+  }
 }
 
 export function deleteTypedWords(db: Store, sessionIds: readonly string[]): void {
