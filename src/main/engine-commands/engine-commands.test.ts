@@ -116,6 +116,13 @@ describe('exporting a conversation', () => {
   test.each([
     ['one session each', 'A: hi\nB: ok\n', false, 'A: go\nB: ok\n', 'A: hi\nB: ok\nA: go\nB: ok\n'],
     [
+      'one session each, though one thing was said in both',
+      'A: hi\nB: ok, a long answer\n',
+      false,
+      'A: sum\nB: ok, a long answer\n',
+      'A: hi\nB: ok, a long answer\nA: sum\nB: ok, a long answer\n',
+    ],
+    [
       'a turn that went along',
       'A: hi\nA: go\nB: ok\n',
       true,
@@ -131,8 +138,8 @@ describe('exporting a conversation', () => {
     ],
   ])('from an engine that gives %s', (_, first, lastTurnWentAlong, last, whole) => {
     const parts = [
-      { text: first, lastTurnWentAlong },
-      { text: last, lastTurnWentAlong: false },
+      { text: first, lastTurnWentAlong, firstPrompt: 'hi' },
+      { text: last, lastTurnWentAlong: false, firstPrompt: 'go' },
     ];
     expect(joinExports(parts)).toBe(whole);
   });

@@ -49,13 +49,13 @@ async function exportInto(request: SessionExportRequest, room: string): Promise<
   const profile = profileOrActive(request.profile);
   const texts = [];
   let file = '';
-  for (const { sessionId, lastTurnWentAlong } of partsOfConversation(request.sessionId.trim(), profile)) {
+  for (const { sessionId, ...part } of partsOfConversation(request.sessionId.trim(), profile)) {
     const words = buildSessionExportArgs({ ...request, sessionId, outputDir: room }) ?? [];
     const { ok, error } = await runEngineCommand([...profileArgs(profile), ...words], { timeoutMs: 120_000 });
     if (!ok) throw new Error(error);
     file = (await readdir(room)).find((name) => name.endsWith(`.${formatOf(request)}`)) ?? '';
     if (!file) throw new Error('');
-    texts.push({ text: await whenFree(() => readFile(join(room, file), 'utf8')), lastTurnWentAlong });
+    texts.push({ text: await whenFree(() => readFile(join(room, file), 'utf8')), ...part });
     removeWhenFree(join(room, file));
   }
   await writeFile(join(room, file), joinExports(texts));
