@@ -10,7 +10,7 @@ import { createSight } from '../questions/index.ts';
 import { createRequestQueue, createSubmissions, sendingOf } from '../requests/index.ts';
 import { createSwitchBarrier } from '../route/index.ts';
 import type { ActiveTurnRef, ChatAttachment, ChatMessage, ChatTurn } from '../rows/index.ts';
-import type { ChatRunActivity, TabCloseWork } from '../runs/index.ts';
+import type { ChatRunActivity, StoredRows, TabCloseWork } from '../runs/index.ts';
 import { createShownTranscript } from '../transcript/index.ts';
 import {
   createLegacyRoad,
@@ -22,6 +22,7 @@ import {
 import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
 import { createDrawing } from './drawing.ts';
+import { createEarlierRows } from './earlier-rows.ts';
 import { keepStop } from './kept-stop.ts';
 import { createLooking } from './looking.ts';
 import { createReceiptFinder } from './lost-receipt.ts';
@@ -56,16 +57,19 @@ interface PageInit {
   activity: ChatRunActivity;
   initialMessages?: readonly ChatMessage[];
   initialSessionId: string | null;
+  earlierMessages?: StoredRows['earlier'];
 }
 
 /** One chat tab at work: its rows, its queue, and what the user can do. Lives as long as its page. */
 export type ChatPage = ReturnType<typeof createPage>;
 
-export function createPage({ runId, outbox, activity, initialMessages, initialSessionId }: PageInit) {
+export function createPage(init: PageInit) {
+  const { runId, outbox, activity, initialMessages, initialSessionId } = init;
   const drawing = createDrawing();
   const transcript = drawing.of(createTranscript(initialMessages, drawing.nextFrame));
   const store = drawing.of(createPageStore(initialSessionId));
   const activeTurn: ActiveTurnRef = { current: null };
+  const earlierRows = createEarlierRows(transcript, activeTurn, init.earlierMessages);
   const composer: { current: ComposerHandle | null } = { current: null };
   const follow: { latest: () => void } = { latest: () => {} };
   const connected = Promise.withResolvers<void>();
@@ -232,7 +236,8 @@ export function createPage({ runId, outbox, activity, initialMessages, initialSe
     /** Finds out what became of messages of which nobody knows whether the engine has them. */
     lookForMessages: createLooking({ outbox, store, transcript, transport, now, lease: actions.lease, tell }),
     transcript,
-    shown: createShownTranscript(transcript, initialSessionId),
+    earlierRows,
+    shown: createShownTranscript(transcript, initialSessionId, earlierRows.read),
     store,
     activeTurn,
     composer,

@@ -24,8 +24,8 @@ import {
 } from '../transport/index.ts';
 import { playFinishChime } from './chime.ts';
 import { useChatConnection } from './connection.ts';
+import { useEarlierRows } from './earlier-rows.ts';
 import { createPage } from './page.ts';
-import { useEarlierRows } from './use-earlier-rows.ts';
 import { useNews } from './use-news.ts';
 import { useReports } from './use-reports.ts';
 import { workOf } from './work.ts';
@@ -58,7 +58,7 @@ export function useChatPage(props: ChatPageProps) {
   const state = useStore(store);
   const waiting = useSyncExternalStore(queue.subscribe, queue.view);
 
-  useEarlierRows(page, props.earlierMessages);
+  useEarlierRows(page.earlierRows);
 
   const connection = useChatConnection(queue.disown);
   const mode = connection.loaded ? connection.mode : undefined;

@@ -1,10 +1,10 @@
 import { type ChatMessage, dbItemsToChatMessages } from '../rows/index.ts';
-import type { StoredRows } from '../runs/index.ts';
+import { isSameEngine, type StoredRows } from '../runs/index.ts';
 import type { ChatTabsDeps } from './types.ts';
 
 /**
  * The newest rows of a stored conversation, at least `wanted` of them if it has so many, and the way to those before.
- * Nothing comes from another connection than the one that it began with.
+ * Nothing comes from another engine than the one that it began with.
  */
 export function readStoredRows(
   deps: Pick<ChatTabsDeps, 'readHistory' | 'historyConnection'>,
@@ -18,7 +18,7 @@ export function readStoredRows(
     let rows: ChatMessage[] = [];
     let cursor = from;
     do {
-      if (connection !== deps.historyConnection()) return { rows };
+      if (!isSameEngine(connection, deps.historyConnection())) throw new Error('engine-changed');
       const { items, earlier } = await deps.readHistory(sessionId, profile, cursor);
       rows = [...dbItemsToChatMessages(items, { restored: cursor === undefined }), ...rows];
       cursor = earlier;

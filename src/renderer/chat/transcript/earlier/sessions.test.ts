@@ -39,3 +39,16 @@ test('earlier sessions stand above the summary, each turn once, and never in the
   transcript.update(() => []);
   expect(ids()).toEqual([]);
 });
+
+test('whoever wants all of it waits until all is there, and two at once read nothing twice', async () => {
+  const slices = [{ sessionId: 'first', items: [user(1, 'a?'), answer(2, 'a')] }, null];
+  vi.stubGlobal('ostrelAPI', { getEarlierSessionSlice: async () => slices.shift() });
+  const transcript = createTranscript([{ id: 'db-10', role: 'agent', content: 'end' }]);
+  const rest = Promise.withResolvers<void>();
+  const shown = createShownTranscript(transcript, 'second', () => rest.promise);
+  const all = [shown.showAllEarlier('default'), shown.showAllEarlier('default')];
+  transcript.update((rows) => [{ id: 'db-cc-8', role: 'agent', kind: 'context_compaction', content: 'sum' }, ...rows]);
+  rest.resolve();
+  await Promise.all(all);
+  expect(shown.rows().map(({ id }) => id)).toEqual(['db-1', 'db-2', 'db-cc-8', 'db-10']);
+});

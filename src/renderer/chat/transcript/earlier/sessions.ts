@@ -20,9 +20,13 @@ export type ShownTranscript = ReturnType<typeof createShownTranscript>;
 /**
  * The transcript as it is read: above it stands what was said before the conversation was compressed, as far as the user
  * has asked for it. The transcript itself never holds those rows, since a new engine session is told all that it holds.
- * `sessionId` is the stored session with which it began.
+ * `sessionId` is the stored session with which it began, and `readAll` waits until the transcript holds all of it.
  */
-export function createShownTranscript(transcript: Transcript, sessionId: string | null) {
+export function createShownTranscript(
+  transcript: Transcript,
+  sessionId: string | null,
+  readAll: () => Promise<void> = async () => {},
+) {
   const store = createStore<EarlierState>({ rows: [], busy: false, ended: false });
   const change = (changes: Partial<EarlierState>) => store.update((state) => withChanges(state, changes));
   let oldest = sessionId ?? '';
@@ -37,8 +41,17 @@ export function createShownTranscript(transcript: Transcript, sessionId: string 
     return joined.rows;
   }
 
-  /** Reads the session before the oldest one that is shown. */
-  async function showEarlier(profile: string): Promise<void> {
+  let reading: Promise<void> | undefined;
+
+  /** Reads the session before the oldest one that is shown. Who asks meanwhile waits for the same one. */
+  function showEarlier(profile: string): Promise<void> {
+    reading ??= readEarlier(profile).finally(() => {
+      reading = undefined;
+    });
+    return reading;
+  }
+
+  async function readEarlier(profile: string): Promise<void> {
     const summary = transcript.rows()[0]?.id;
     const found = await whileBusy(
       (busy) => change({ busy }),
@@ -59,6 +72,7 @@ export function createShownTranscript(transcript: Transcript, sessionId: string 
     earlier: store,
     showEarlier,
     async showAllEarlier(profile: string): Promise<void> {
+      await readAll();
       while (isSummedUp() && !store.get().ended) await showEarlier(profile);
     },
   };
