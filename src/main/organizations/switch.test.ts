@@ -3,12 +3,13 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { invite } from '../../../peers/cloud/org-records.ts';
 import { OWNER_FILE, SESSION_FILE_NAME } from '../roots/index.ts';
-import { ANN, createMachine } from '../sign-in/machine.fixture.ts';
+import { ANN, createMachine, ROUNDED_ID, readIdsExactly } from '../sign-in/machine.fixture.ts';
 import { enterpriseCenterUrl } from './enterprise-center.ts';
 
 /** Ann has signed in and accepted an invitation; her choice is still open. */
-async function member() {
+async function member(accountId?: string) {
   const machine = await createMachine();
+  if (accountId) machine.cloud.records.accounts.push({ accountId, phone: ANN, installs: [] });
   vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
   const { org, invitation } = invite(machine.cloud.records, ANN, 'Acme');
   await (await machine.launch()).signIn(ANN);
@@ -50,6 +51,19 @@ test('the way back finds the personal root under a damaged owner file', async ()
   writeFileSync(join(rootNamed('home'), OWNER_FILE), '');
   await (await launch()).api.orgSwitch({ target: 'personal' });
   expect((await launch()).shows).toBe('home');
+});
+
+test('both roots stay hers when her id, which no number holds, is read exactly', async () => {
+  const { api, toOrg, launch, cloud } = await member(ROUNDED_ID);
+  await api.orgSwitch(toOrg);
+  const atWork = await launch();
+  await atWork.api.authStatus(); // binds the installation
+  readIdsExactly(cloud.records);
+  expect(await (await launch()).api.authStatus()).toMatchObject({ loggedIn: true });
+  await (await launch()).api.orgSwitch({ target: 'personal' });
+  const home = await launch();
+  await home.api.orgSwitch({ target: 'org', orgId: toOrg.orgId });
+  expect([home.shows, (await launch()).shows]).toEqual(['home', atWork.shows]);
 });
 
 type Member = Awaited<ReturnType<typeof member>>;

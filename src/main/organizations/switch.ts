@@ -10,8 +10,8 @@ import {
 } from '../accounts/index.ts';
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
 import { createSwitchDeps, type RootExit, switchToAccountRoot, switchToOrgRoot } from '../root-switch/index.ts';
-import { accountRootFor, captureRootLease, normalizeOrgId, orgRootFor } from '../roots/index.ts';
-import { findOwnRoot, installsOf, switchBlockReason, type WorkParts } from '../sign-in/index.ts';
+import { accountRootFor, captureRootLease, normalizeOrgId, orgRootFor, readOwner } from '../roots/index.ts';
+import { findOwnRoot, findRoundedRoot, installsOf, switchBlockReason, type WorkParts } from '../sign-in/index.ts';
 import type { OrgApi } from './api.ts';
 import { identityPickStatus, spendTicket } from './identity-pick.ts';
 import { readStanding, type Standing } from './standing.ts';
@@ -88,8 +88,13 @@ async function orgRoot(parts: SwitchParts, standing: Standing, orgId: string): P
   const list = await parts.listMyOrgs();
   if (!list.ok) return refused('org-status-unavailable');
   const access = list.orgs.find((org) => org.orgId === orgId)?.access;
-  if (access?.ok) return orgRootFor(standing.installRoot, standing.accountId, orgId);
-  return { ...refused('org-access-denied'), reasons: access?.reasons ?? ['membership-left'] };
+  if (!access?.ok) return { ...refused('org-access-denied'), reasons: access?.reasons ?? ['membership-left'] };
+  const { installRoot, accountId, token } = standing;
+  const named = orgRootFor(installRoot, accountId, orgId);
+  if (readOwner(named) !== null) return named;
+  const rootsOf = (id: string) => [orgRootFor(installRoot, id, orgId)];
+  const earlier = await findRoundedRoot(accountId, rootsOf, () => installsOf(token));
+  return earlier === 'undecided' ? refused('org-status-unavailable') : (earlier?.root ?? named);
 }
 
 /** Found as at a sign-in, also under a damaged owner file: a new root would hide the conversations in the old one. */

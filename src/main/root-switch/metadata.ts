@@ -49,6 +49,7 @@ export function rootMetadataTransaction() {
       const file = join(root, OWNER_FILE);
       keepDamagedOwnerFile(root);
       publish(prepareFileReplacement(file, Buffer.from(ownerText(owner))), 'owner-corrupt');
+      invalidateRootOwnerCache();
     },
 
     identityPick(root: string, accountId: string): void {

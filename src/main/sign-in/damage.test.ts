@@ -1,8 +1,8 @@
 import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { OWNER_FILE, SESSION_FILE_NAME } from '../roots/index.ts';
-import { ANN, BOB, createMachine } from './machine.fixture.ts';
+import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
+import { ANN, BOB, createMachine, LONG_ID, ROUNDED_ID, readIdsExactly } from './machine.fixture.ts';
 
 /** Ann's root is the first, "home"; Bob's is "a1002". */
 const ROOTS = { [ANN]: 'home', [BOB]: 'a1002' };
@@ -60,6 +60,54 @@ describe.each([
       expect(inside.shows).toBe(ROOTS[next]);
       await inside.api.authLogout();
     }
+  });
+});
+
+describe('an id that no number holds, under which an earlier version has kept a root', () => {
+  /** Bob comes first, so that Ann's root lies beside the first one. */
+  async function afterAnUpdate(first: string[]) {
+    const machine = await createMachine();
+    const { records } = machine.cloud;
+    for (const phone of first) {
+      if (phone === ANN) records.accounts.push({ accountId: ROUNDED_ID, phone, installs: [] });
+      const { signIn } = await machine.launch();
+      await signIn(phone);
+      if (phone !== ANN) await (await machine.launch()).api.authLogout();
+    }
+    const inside = await machine.launch();
+    readIdsExactly(records);
+    const ownerOf = (root: string) => readOwner(machine.rootNamed(root));
+    return { ...machine, root: inside.shows, ownerOf };
+  }
+
+  test.each([
+    ['the first root', [ANN]],
+    ['a later root', [BOB, ANN]],
+  ])('%s stays theirs, signed in and after another sign-in', async (_, first) => {
+    const { launch, root, ownerOf } = await afterAnUpdate(first);
+    const { api } = await launch();
+    expect(await api.authStatus()).toMatchObject({ loggedIn: true, account: { accountId: LONG_ID } });
+    expect(ownerOf(root)).toMatchObject({ accountId: LONG_ID });
+    expect((await launch()).shows).toBe(root);
+    await (await launch()).api.authLogout();
+    await (await launch()).signIn(ANN);
+    expect((await launch()).shows).toBe(root);
+  });
+
+  test('a sign-in leads there, but not that of somebody else with the same number', async () => {
+    const { launch, root, ownerOf, cloud } = await afterAnUpdate([BOB, ANN]);
+    await (await launch()).api.authLogout();
+    const phone = '13700000003';
+    cloud.records.accounts.push({ accountId: '36028797018963971', phone, installs: [] });
+    const rootOf: string[] = [];
+    for (const next of [phone, ANN, phone]) {
+      await (await launch()).signIn(next);
+      const inside = await launch();
+      rootOf.push(inside.shows);
+      await inside.api.authLogout();
+    }
+    expect(rootOf).toEqual(['a36028797018963971', root, 'a36028797018963971']);
+    expect(ownerOf(root)).toMatchObject({ accountId: LONG_ID });
   });
 });
 

@@ -16,6 +16,18 @@ import type { SignInParts } from './parts.ts';
 export const [ANN, BOB] = ['13800000001', '13900000002'];
 const CLEAN = { workersClean: true, gatewaysClean: true };
 
+/** Ann's id, and what versions made of it that read it as a number. */
+export const LONG_ID = '36028797018963969';
+export const ROUNDED_ID = String(Number(LONG_ID));
+
+/** From now on the application reads ids exactly, as after an update. */
+export function readIdsExactly(records: object): void {
+  for (const [key, value] of Object.entries(records)) {
+    if (value === ROUNDED_ID) Object.assign(records, { [key]: LONG_ID });
+    else if (typeof value === 'object' && value) readIdsExactly(value);
+  }
+}
+
 interface Launch {
   keyring?: boolean;
   /** What the keyring holds: a key of this byte alone. */

@@ -26,6 +26,9 @@ export async function findOwnRoot(
   const named = accountRootFor(installRoot, accountId);
   if (readOwner(named) !== null) return { root: named };
 
+  const rounded = await findRoundedRoot(accountId, (id) => [accountRootFor(installRoot, id), installRoot], askInstalls);
+  if (rounded) return rounded;
+
   const owner = readOwner(installRoot);
   const claimant = ownerAccountId(owner);
   if (claimant === accountId) return { root: installRoot };
@@ -38,12 +41,42 @@ export async function findOwnRoot(
   const sealedFor = sealed.status === 'read' ? sealed.record.accountId : undefined;
   if (sealedFor) return sealedFor === accountId ? { root: installRoot } : null;
 
-  // Each root has an id of its own, which only a sign-in to that root binds to an account.
-  const id = parseEnv(textOf(join(installRoot, '.env'))).QUORVEL_INSTALL_ID?.trim();
+  return provenByInstall(installRoot, askInstalls);
+}
+
+/**
+ * Earlier versions read a long id as a number, and gave the account's roots to what came out. Two accounts can share
+ * that, so the root must be one of this account's installations. `rootsOf` tells where such a root would lie.
+ */
+export async function findRoundedRoot(
+  accountId: string,
+  rootsOf: (roundedId: string) => readonly string[],
+  askInstalls: AskInstalls,
+): ReturnType<typeof findOwnRoot> {
+  for (const root of rootsOf(roundedId(accountId) ?? accountId)) {
+    const claimant = ownerAccountId(readOwner(root));
+    if (claimant === accountId) return { root };
+    const proven = isRoundedId(claimant, accountId) && (await provenByInstall(root, askInstalls));
+    if (proven) return proven;
+  }
+  return null;
+}
+
+export const isRoundedId = (stored: string | null, accountId: string): boolean =>
+  stored !== null && stored === roundedId(accountId);
+
+function roundedId(accountId: string): string | undefined {
+  const rounded = /^\d+$/.test(accountId) ? String(Number(accountId)) : accountId;
+  return rounded === accountId ? undefined : rounded;
+}
+
+/** Each root has an id of its own, which only a sign-in to that root binds to an account. */
+async function provenByInstall(root: string, askInstalls: AskInstalls): ReturnType<typeof findOwnRoot> {
+  const id = parseEnv(textOf(join(root, '.env'))).QUORVEL_INSTALL_ID?.trim();
   if (!id) return null;
   const installs = await askInstalls();
   if (!installs) return 'undecided';
-  return installs.includes(id) ? { root: installRoot } : null;
+  return installs.includes(id) ? { root } : null;
 }
 
 /** Empty when it can't be read: without it there is no proof. */

@@ -11,10 +11,19 @@ import {
   rootMetadataTransaction,
   switchToAccountRoot,
 } from '../root-switch/index.ts';
-import { accountRootFor, type ClaimSource, ownerKey, type RootOwner, readOwner, sameDir } from '../roots/index.ts';
+import {
+  accountRootFor,
+  type ClaimSource,
+  ownerAccountId,
+  ownerKey,
+  type RootOwner,
+  type RootOwnerRecord,
+  readOwner,
+  sameDir,
+} from '../roots/index.ts';
 import { type HeldLogin, isHeldLoginCurrent, resolveAccountId } from './held-login.ts';
 import { decideLoginRoot } from './login-root.ts';
-import { findOwnRoot, installsOf } from './own-root.ts';
+import { findOwnRoot, installsOf, isRoundedId } from './own-root.ts';
 
 interface FreshLogin {
   token: string;
@@ -90,12 +99,15 @@ export async function routeLoginToDataRoot(exit: RootExit, login: FreshLogin, he
 }
 
 /** Makes the active root the one that the next launch opens; with `claimedBy`, the account's own first. */
-function bindingSteps(root: string, owner: RootOwner, accountId: string, claimedBy?: ClaimSource): RootSteps {
+export function bindingSteps(root: string, owner: RootOwner, accountId: string, claimedBy?: ClaimSource): RootSteps {
   const transaction = rootMetadataTransaction();
   const orgId = typeof owner === 'object' && owner?.kind === 'org' ? owner.orgId : undefined;
   return {
     commitRoot() {
       if (claimedBy) transaction.claim(root, accountId, claimedBy);
+      else if (typeof owner === 'object' && isRoundedId(ownerAccountId(owner), accountId)) {
+        transaction.replaceDamagedOwner(root, { ...owner, accountId } as RootOwnerRecord);
+      }
       transaction.pointer(pointerTo(root, { accountId, orgId }));
     },
     rollbackRoot: transaction.rollback,

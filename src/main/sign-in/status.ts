@@ -12,16 +12,19 @@ import {
   saveSessionForAccount,
 } from '../accounts/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
+import { enginePaths } from '../profile-paths/index.ts';
 import {
   commitAuthenticatedSession,
   commitAuthenticatedSessionAndRestart,
   enforceRootSessionConsistency,
   restartPendingUpgrade,
 } from '../root-switch/index.ts';
-import { dataRootsActive, getRootState, normalizeAccountId, ownerAccountId } from '../roots/index.ts';
+import { dataRootsActive, getRootState, normalizeAccountId, ownerAccountId, readOwner } from '../roots/index.ts';
 import type { EndedLogin } from './ended-login.ts';
 import { holdLogin, startedLocked } from './held-login.ts';
+import { isRoundedId } from './own-root.ts';
 import type { SignInParts } from './parts.ts';
+import { bindingSteps } from './routing.ts';
 import { endLogin } from './sign-out.ts';
 
 type Unconfirmed = Omit<AuthStatusReply, 'available' | 'loggedIn'>;
@@ -63,10 +66,25 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   if (!me.ok) return nobody({ error: me.error ?? 'server-error' });
 
   const account = me.data ?? {};
-  const unsettled = await settleAccount(parts, leave, token, normalizeAccountId(account.accountId));
+  const accountId = normalizeAccountId(account.accountId);
+  const isStillRounded = accountId !== null && hasRoundedOwner(accountId, account);
+  if (isStillRounded && !(await ended.isChatAtWork()) && !isSuperseded()) takeExactId(token, accountId);
+  const unsettled = isStillRounded ? undefined : await settleAccount(parts, leave, token, accountId);
   if (unsettled) return nobody(unsettled);
   await topUpBinding(token, account);
   return isSuperseded() ? nobody({ error: 'auth-superseded' }) : { available, loggedIn: true, account };
+}
+
+/** An earlier version has rounded the id, and this is their root all the same. */
+const hasRoundedOwner = (accountId: string, { installs }: AccountRecord): boolean =>
+  dataRootsActive() &&
+  isRoundedId(ownerAccountId(currentRootOwner()), accountId) &&
+  installs?.includes(installId()) === true;
+
+/** What fails is done at the next look at the status. */
+function takeExactId(token: string, accountId: string): void {
+  const root = enginePaths.OSTREL_HOME;
+  commitAuthenticatedSession({ token, accountId, ...bindingSteps(root, readOwner(root), accountId) });
 }
 
 /** Makes the root and the kept login agree with the account that the service names; nothing when they do. */
