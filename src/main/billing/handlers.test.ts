@@ -8,3 +8,8 @@ test.each([
   const handlers = createBillingHandlers(async () => ({ status: 404, data, error: 'not-found' }));
   expect(await handlers['recharge-wechat-cancel']('a')).toEqual({ ok: false, error });
 });
+
+test('an order that the service doesn’t find is gone, whatever it calls that', async () => {
+  const handlers = createBillingHandlers(async () => ({ status: 404, data: {}, error: 'server-error' }));
+  expect(await handlers['recharge-wechat-status']('a')).toEqual({ ok: false, error: 'order-not-found' });
+});

@@ -66,8 +66,10 @@ export const createBillingHandlers = (call: AccountCall) =>
         ...orderTerms(data),
       })),
 
-    'recharge-wechat-status': async (orderId) =>
-      answer(await call(orderPath(orderId)), (data) => {
+    async 'recharge-wechat-status'(orderId) {
+      const reply = await call(orderPath(orderId));
+      if (reply.status === 404) return { ok: false, error: 'order-not-found' }; // whatever words came with it
+      return answer(reply, (data) => {
         const state = ifText(data.state ?? data.status);
         return {
           status: state === 'credited' ? ('credited' as const) : ('pending' as const),
@@ -75,7 +77,8 @@ export const createBillingHandlers = (call: AccountCall) =>
           cancelledAt: data.cancelledAt === null ? null : number(data.cancelledAt),
           ...orderTerms(data),
         };
-      }),
+      });
+    },
 
     async 'recharge-wechat-cancel'(orderId) {
       const reply = await call(`${orderPath(orderId)}/cancel`, { method: 'POST' });

@@ -92,6 +92,15 @@ test('a switch that is refused or fails changes no file, and can be tried again'
   expect(JSON.parse(readFileSync(pointer, 'utf8')).pendingBind).toBe(false);
 });
 
+test('an engine that is being replaced hides nobody’s account', async () => {
+  const { launch } = await createMachine();
+  await (await launch()).signIn(ANN);
+  const { api } = await launch();
+  const { markBackendUpdateInFlight } = await import('../engine-state/index.ts');
+  markBackendUpdateInFlight(true);
+  expect(await api.authStatus()).toMatchObject({ loggedIn: true, account: { accountId: '1001' } });
+});
+
 test('without a keyring nothing is stopped; the recovery’s guest leaves the login where it is', async () => {
   const { launch } = await asGuest();
   const without = await launch({ keyring: false });

@@ -8,6 +8,7 @@ import {
   fetchMe,
   installId,
   loadSession,
+  loadSessionAccountId,
   noteLoginEnding,
   saveSessionForAccount,
 } from '../accounts/index.ts';
@@ -29,12 +30,16 @@ import { endLogin } from './sign-out.ts';
 
 type Unconfirmed = Omit<AuthStatusReply, 'available' | 'loggedIn'>;
 
-/** Who is signed in, as the service says now. Without its answer the login is kept, and the reply has an error. */
+/**
+ * Who is signed in, as the service says now. Without its answer the login is kept, and the reply has an error. While the
+ * engine is replaced, nothing is changed about the login.
+ */
 export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Promise<AuthStatusReply> {
   const available = authAvailable();
   const nobody = (why?: Unconfirmed): AuthStatusReply => ({ available, loggedIn: false, ...why });
-  if (isBackendUpdateInFlight() || authBusy()) return nobody({ error: 'switch-busy' });
-  if (await enforceRootSessionConsistency(parts.exit)) return nobody({ relaunching: true });
+  if (authBusy()) return nobody({ error: 'switch-busy' });
+  if (!isBackendUpdateInFlight() && (await enforceRootSessionConsistency(parts.exit)))
+    return nobody({ relaunching: true });
   if (getRootState()?.recoveryReason) return nobody({ error: 'session-recovery-required', recoveryRequired: true });
   if (authBusy()) return nobody({ error: 'switch-busy' });
   const token = available && loadSession();
@@ -52,8 +57,11 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   }
 
   const me = await fetchMe(token);
-  if (isBackendUpdateInFlight()) return nobody({ error: 'switch-busy' });
   if (isSuperseded()) return nobody({ error: 'auth-superseded' });
+  if (isBackendUpdateInFlight()) {
+    const isAsBefore = me.ok && normalizeAccountId(me.data?.accountId) === loadSessionAccountId();
+    return isAsBefore ? { available, loggedIn: true, account: me.data ?? {} } : nobody({ error: 'switch-busy' });
+  }
   if (me.status === 401) {
     noteLoginEnding('login-expired');
     return nobody(

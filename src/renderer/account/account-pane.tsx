@@ -20,7 +20,7 @@ type View = 'account' | 'recharge' | 'history';
 /** The settings' section "account". */
 export function AccountPane() {
   const { t } = useI18n();
-  const { identity, organizationName, status, balanceYuan, refresh } = useAccountRead();
+  const { identity, organizationName, status, balanceYuan, accountId, refresh } = useAccountRead();
   const signIn = useSignIn();
   const leaving = useLeaving();
 
@@ -45,13 +45,13 @@ export function AccountPane() {
   if (!status) return <Waiting text={t('common.loading')} />;
   if (!status.available && !status.error) return <p className="soft">{t('settings.account.serviceUnavailable')}</p>;
 
-  const accountId = status.loggedIn ? status.account?.accountId : undefined;
+  // They stay while the status can't be read: somebody may be paying.
   if (accountId && view === 'history') return <Bills key={accountId} onBack={show('account')} />;
   if (accountId && view === 'recharge') {
     return (
       <TopUp
         key={accountId}
-        accountId={String(accountId)}
+        accountId={accountId}
         balanceYuan={balanceYuan}
         onBack={show('account')}
         onHistory={show('history')}

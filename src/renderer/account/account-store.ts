@@ -11,6 +11,8 @@ interface AccountReadSnapshot {
   /** Absent until it is read. */
   status?: AuthStatusReply;
   balanceYuan?: BalanceYuan;
+  /** Who was signed in when that could last be read. */
+  accountId?: string;
 }
 
 const UNREAD: AccountReadSnapshot = {};
@@ -26,14 +28,16 @@ export function createAccountStore() {
   async function refresh(): Promise<void> {
     const isNewest = latest.begin();
     const current = () => isNewest() && listeners > 0;
-    await read(current).catch(() => current() && store.set(FAILED));
+    await read(current).catch(() => current() && fail());
   }
+
+  const fail = () => store.set({ ...FAILED, accountId: store.get().accountId });
 
   async function read(current: () => boolean): Promise<void> {
     const api = window.ostrelAPI;
     const identity = await api.orgCurrent();
     if (!current()) return;
-    if (!identity.ok) return store.set(FAILED);
+    if (!identity.ok) return fail();
     if (identity.kind === 'org') {
       const asked = api.authStatus().catch(() => undefined); // it only tells whether to sign in again
       const organizationName = await nameOf(identity.orgId);
@@ -45,14 +49,14 @@ export function createAccountStore() {
 
     const [status] = await Promise.all([api.authStatus(), restoreLastingItems()]);
     if (!current()) return;
-    const accountId = status.available && status.loggedIn ? status.account?.accountId : undefined;
     const before = store.get();
-    const isSame = accountId !== undefined && before.status?.account?.accountId === accountId;
-    store.set({ identity, status, balanceYuan: isSame ? before.balanceYuan : undefined });
-    if (accountId === undefined) return;
+    const accountId = status.error ? before.accountId : accountIdOf(status);
+    const account = { identity, status, accountId };
+    store.set({ ...account, balanceYuan: before.accountId === accountId ? before.balanceYuan : undefined });
+    if (accountIdOf(status) === undefined) return;
 
     const balanceYuan = await api.billingBalance().then(balanceIn, () => null);
-    if (current()) store.set({ identity, status, balanceYuan });
+    if (current()) store.set({ ...account, balanceYuan });
   }
 
   function startOver(): void {
@@ -83,6 +87,10 @@ export function createAccountStore() {
   }
 
   return { get: store.get, subscribe, refresh };
+}
+
+function accountIdOf({ available, loggedIn, account }: AuthStatusReply): string | undefined {
+  return available && loggedIn && account?.accountId ? String(account.accountId) : undefined;
 }
 
 async function nameOf(orgId: string | undefined): Promise<string | undefined> {

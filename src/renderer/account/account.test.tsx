@@ -126,6 +126,25 @@ test('a payment that ends after one has left its code shows in the balance', asy
   await screen.findByText('¥25.00');
 });
 
+test('a code that somebody pays stays in sight while the account can’t be read', async () => {
+  const order = { orderId: 'o1', qrPngBase64: 'AAAA', amountFen: 2000, expiresAt: Date.now() + 60_000 };
+  localStorage.setItem('quorvel.recharge.pending.v1.1', JSON.stringify(order));
+  onTestFinished(() => localStorage.clear());
+  const authStatus = vi.fn<() => object>(signedIn);
+  showPane({
+    authStatus,
+    billingBalance: () => ({ ok: true, balanceYuan: 5 }),
+    rechargeWechatStatus: () => ({ ok: false }),
+  });
+  await press(/Top up/);
+  await screen.findByText('¥20.00');
+  authStatus.mockReturnValue({ available: true, loggedIn: false, error: 'network' });
+  raise('balance:refresh');
+  await vi.waitFor(() => expect(authStatus.mock.results.at(-1)?.value).toMatchObject({ error: 'network' }));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  screen.getByText('¥20.00');
+});
+
 test.each([
   ['a refund is due', () => ({ ok: false, error: 'refund-required', refundableYuan: 12.5 }), '¥12.50'],
   ['a top-up runs', () => ({ ok: false, error: 'pending-recharge' }), /recharge order in progress/],

@@ -24,8 +24,11 @@ export function resolveExpiresAt({ expiresAt, serverNow }: Partial<OrderTerms>, 
   return now + (Number.isFinite(left) && left <= SKEW_SANITY_MS ? left : EXPIRE_SEC * 1000);
 }
 
-/** After so long nobody waits for the answer any more. */
-const WORTH_ASKING_MS = 86_400_000;
+/** So long after its code has run out, the balance says more of an order than a service that doesn't answer. */
+const WORTH_ASKING_MS = 5 * 60_000;
+
+export const isWorthAsking = ({ expiresAt }: Pick<PendingRechargeOrder, 'expiresAt'>): boolean =>
+  Date.now() < expiresAt + WORTH_ASKING_MS;
 
 /** Also one whose code has run out: it may have been paid. */
 const isOpen = (order: unknown): order is PendingRechargeOrder =>
@@ -35,7 +38,7 @@ const isOpen = (order: unknown): order is PendingRechargeOrder =>
   qrImageSource(order.qrPngBase64) !== undefined &&
   isFen(order.amountFen) &&
   typeof order.expiresAt === 'number' &&
-  order.expiresAt > Date.now() - WORTH_ASKING_MS;
+  isWorthAsking({ expiresAt: order.expiresAt });
 
 const keep = (accountId: string, order: string | null) =>
   keepLastingItem(PENDING_ORDER_KEY_PREFIX + accountId, order).catch((error) =>

@@ -54,6 +54,17 @@ test('who paid while the service was away gets no other code before it answers, 
   expect(readPendingOrder('1')).toBeUndefined();
 });
 
+test('a service that never says what became of an order bars nobody from the next one for long', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  stubApi({ rechargeWechatStatus: () => ({ ok: false, error: 'server-error' }) });
+  await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
+  const { result } = renderHook(() => useTopUp('1'));
+  await act(() => vi.advanceTimersByTimeAsync(6 * 60_000));
+  const stage = { at: 'choosing', message: 'rechargeUnconfirmed' };
+  expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
+});
+
 test('an order from before without its amount shows no code: it may be over any', async () => {
   const order = { orderId: 'a', qrPngBase64: 'AAAA', reused: true, supportsCancel: true };
   stubApi({ rechargeWechatCreate: () => ({ ok: true, ...order }) });

@@ -46,7 +46,8 @@ export function useTopUp(accountId: string) {
       onSettled(outcome) {
         clearPendingOrder(accountId);
         raise('balance:refresh'); // at once: the settings may be closed before the panel has finished
-        if (!isNews) setStage({ at: 'choosing' });
+        if (outcome === 'unknown') setStage({ at: 'choosing', message: 'rechargeUnconfirmed' });
+        else if (!isNews) setStage({ at: 'choosing' });
         else if (outcome === 'expired') setStage({ at: 'choosing', message: 'rechargeExpired' });
         else setStage({ at: 'credited', amountFen: order.amountFen });
       },

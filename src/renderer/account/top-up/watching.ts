@@ -1,28 +1,31 @@
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
+import { isWorthAsking } from './pending-order.ts';
 
 const POLL_MS = 4000;
 
 interface Watcher {
   /** The code can't be paid any more; whether it was, the service hasn't said yet. */
   onRunOut(): void;
-  onSettled(outcome: 'credited' | 'expired'): void;
+  /** "unknown": the service has said nothing for too long. */
+  onSettled(outcome: 'credited' | 'expired' | 'unknown'): void;
   onTerms(supportsCancel: boolean): void;
 }
 
 export const hasRunOut = ({ expiresAt }: PendingRechargeOrder): boolean => Date.now() >= expiresAt;
 
-/** Asks until the service says what became of the order, or the returned function is called. Its word alone counts. */
+/** Asks until the service says what became of the order, as long as that is worth it. Its word alone counts. */
 export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, onTerms }: Watcher): () => void {
   let isOver = hasRunOut(order);
 
   async function ask(): Promise<void> {
     const wasOver = isOver;
     const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
-    if (!reply || timers.length === 0) return;
-    if (reply.ok) onTerms(reply.supportsCancel);
-    const isClosed = reply.ok ? reply.state === 'expired' || wasOver : wasOver && reply.error === 'order-not-found';
-    if (reply.ok && reply.status === 'credited') settle('credited');
+    if (timers.length === 0) return;
+    if (reply?.ok) onTerms(reply.supportsCancel);
+    const isClosed = reply?.ok ? reply.state === 'expired' || wasOver : wasOver && reply?.error === 'order-not-found';
+    if (reply?.ok && reply.status === 'credited') settle('credited');
     else if (isClosed) settle('expired');
+    else if (!isWorthAsking(order)) settle('unknown');
   }
 
   function lookAtClock(): void {
@@ -32,7 +35,7 @@ export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, o
     void ask();
   }
 
-  function settle(outcome: 'credited' | 'expired'): void {
+  function settle(outcome: Parameters<Watcher['onSettled']>[0]): void {
     stop();
     onSettled(outcome);
   }

@@ -69,6 +69,7 @@ export const settingsAccountEn = {
   rechargeCredited: 'Credited ¥{{yuan}}',
   rechargeCreditedShort: 'Credited ¥{{yuan}}',
   rechargeExpired: 'QR code expired — please top up again',
+  rechargeUnconfirmed: 'Your last payment could not be confirmed. If you have paid, your balance will show it.',
   rechargeCreateFailed: 'Failed to start top-up, please retry',
   rechargeBadAmount: 'Invalid amount, please choose again',
   rechargeReusedOrder: 'An existing ¥{{yuan}} top-up is still pending. Cancel it before choosing another amount.',
