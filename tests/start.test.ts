@@ -1,4 +1,6 @@
+import { mkdir, rm, symlink } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type Application, createUser } from './application.ts';
 
@@ -80,4 +82,13 @@ test('it goes on when nobody reads its output any more', async () => {
   for (let line = 0; line < 3; line++) await application.page.evaluate(() => ostrelAPI.openExternal('file:///refused'));
   expect(await application.page.evaluate(() => ostrelAPI.getLocale())).toBe('zh-CN');
   expect(await application.quit()).toBe(0);
+});
+
+test('it starts also while the folder of the profiles can’t be listed', async () => {
+  const profiles = join(user.home, 'profiles');
+  await mkdir(user.home, { recursive: true });
+  await rm(profiles, { recursive: true, force: true });
+  await symlink('profiles', profiles); // leads to itself
+  onTestFinished(() => rm(profiles));
+  expect(await (await user.start()).quit()).toBe(0);
 });

@@ -55,6 +55,9 @@ export function stageMarker(home: string, marker: BundleMarker): Move {
 
 /** At the start, before an engine reads what a killed run left half changed. */
 export async function undoInterruptedSkillChanges(): Promise<void> {
-  const targets = [...new Set(['default', ...(await listProfileNames())])].map(skillTarget);
-  await Promise.all(targets.map((target) => inTurn(target, () => tidyOrLeave(target))));
+  const profiles = await listProfileNames().catch((error) => {
+    console.warn('[skills] the next changes must tidy up:', error.message);
+    return ['default'];
+  });
+  await Promise.all(profiles.map(skillTarget).map((target) => inTurn(target, () => tidyOrLeave(target))));
 }
