@@ -104,12 +104,22 @@ test('jobs: made in the page, changed from outside, failed, begun elsewhere, and
   await press('Start gateway');
   await app.page.getByText('The gateway is stopped').waitFor({ state: 'detached' });
   await shown('.job .hit:focus').waitFor();
-  await ostrel('cron', 'create', '--name=Spare', '0 0 1 1 *', 'Nothing');
+  await ostrel('cron', 'create', '--name=Spare', '0 0 1 1 *', '!stuck');
   await press('Refresh');
-  await shown('.job').getByText('Spare').click();
-  await press('Delete', shown('.job').filter({ hasText: 'Spare' }));
+  const spare = shown('.job').filter({ hasText: 'Spare' });
+  await spare.getByText('Spare').click();
+  await press('Run now', spare);
+  await expect
+    .poll(async () => (await stored('cron/jobs.json')).jobs[2].latest_execution?.status, SOON)
+    .toBe('running');
+  const { pid } = (await stored('cron/jobs.json')).jobs[2].latest_execution;
+  await press('Pause', spare);
+  await sees('Paused', spare);
+  process.kill(pid, 0); // it goes on
+  await press('Delete', spare);
   await press('Delete', app.page.getByRole('alertdialog'));
-  await shown('.job').getByText('Spare').waitFor({ state: 'detached' });
+  await spare.waitFor({ state: 'detached' });
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   await shown('.job .hit:focus').waitFor();
   await app.quit();
   // Due at once: the test doesn't wait for a minute to end.

@@ -34,7 +34,7 @@ export function localRoad(profile = 'default'): CronRoad {
       isBackendUpdateInFlight() ? Promise.reject(new Error(BACKEND_UPDATE_IN_PROGRESS)) : road.create(job),
     async change(action, jobId) {
       const runs =
-        action !== 'resume' &&
+        action === 'remove' &&
         (isFollowed(profile, jobId) || (await road.list(true)).some((job) => job.id === jobId && isAtWork(job)));
       await Promise.all([road.change(action, jobId), runs && endRuns(profile, jobId)]);
     },

@@ -78,7 +78,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
           </strong>
         </p>
         <p>{t('schedules.deleteConfirmText')}</p>
-        {mayOutlive && <p>{t('schedules.gatewayFinishes')}</p>}
+        {mayOutlive && <p>{t('schedules.runFinishes')}</p>}
       </div>
     );
     const asked = { title: t('schedules.deleteTaskTitle'), text };
@@ -182,7 +182,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
         </Button>
       </div>
       {isRemote && <p className="note soft">{t('schedules.remoteRunUnavailable')}</p>}
-      {paused && mayOutlive && <p className="note soft">{t('schedules.gatewayFinishes')}</p>}
+      {paused && runs && view.mode === 'local' && <p className="note soft">{t('schedules.runFinishes')}</p>}
       {question}
       {newRoute && (
         <ModelDialog

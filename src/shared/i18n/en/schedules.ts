@@ -107,7 +107,7 @@ export const schedulesEn = {
   gatewayStopped: 'The gateway is stopped, so no task will run.',
   startGateway: 'Start gateway',
   running: 'Running',
-  gatewayFinishes: 'A run that the gateway has begun goes on to its end, unless you stop the gateway.',
+  runFinishes: 'The present run goes on to its end, unless you stop the gateway.',
   lastRunFailed: 'Last run failed: {{reason}}',
   lastRunSkipped: 'Last run was skipped',
   deliveryFailed: 'The result was not delivered: {{reason}}',

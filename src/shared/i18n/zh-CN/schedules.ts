@@ -101,7 +101,7 @@ export const schedulesZh = {
   gatewayStopped: '网关已停止，计划任务不会执行。',
   startGateway: '启动网关',
   running: '执行中',
-  gatewayFinishes: '网关已开始的执行会继续到完成，除非停止网关。',
+  runFinishes: '正在进行的执行会继续到完成，除非停止网关。',
   lastRunFailed: '上次执行失败：{{reason}}',
   lastRunSkipped: '上次执行已跳过',
   deliveryFailed: '结果未送达：{{reason}}',
