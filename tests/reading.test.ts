@@ -142,9 +142,22 @@ test('dropped files, composed Chinese and a screenshot pasted just before Enter 
     files: ['report.pdf', 'photos'].map((name) => join(user.home, name)),
     dragOperationsMask: 1,
   };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await browser.send('Input.dispatchDragEvent', { type, x: 600, y: 250, data });
-  }
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop', x = 600) =>
+    browser.send('Input.dispatchDragEvent', { type, x, y: 250, data });
+  const hint = page.locator('.drop-overlay');
+  const vanishing = await chat()
+    .locator('.chat')
+    .evaluateHandle((it) => {
+      const box = it.appendChild(document.createElement('div'));
+      box.style = 'position: fixed; inset: 0; z-index: 9';
+      return box;
+    });
+  for (const type of ['dragEnter', 'dragOver'] as const) await drag(type);
+  await hint.waitFor();
+  await vanishing.evaluate((it) => it.remove());
+  for (const x of [610, 611, 40]) await drag('dragOver', x);
+  await hint.waitFor({ state: 'detached' });
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await drag(type);
   await chat().locator('.chip', { hasText: 'photos' }).waitFor();
   await browser.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
   await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });

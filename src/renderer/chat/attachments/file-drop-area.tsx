@@ -8,32 +8,32 @@ const holdsFiles = (event: DragEvent) => event.dataTransfer.types.includes('File
 /** A box that takes files dropped anywhere on it, and says so while they hover. Dragged text passes it by. */
 export function FileDropArea({ onFiles, children, ...rest }: ComponentProps<'div'> & { onFiles(files: File[]): void }) {
   const { t } = useI18n();
-  // A drag enters each element before it leaves the last one, so they are counted.
-  const [depth, setDepth] = useState(0);
+  const [over, setOver] = useState(false);
+
+  function claim(event: DragEvent): boolean {
+    if (!holdsFiles(event)) return false;
+    event.preventDefault();
+    return true;
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the button that attaches files.
     <div
       {...rest}
-      onDragEnter={(event) => {
-        if (!holdsFiles(event)) return;
-        event.preventDefault();
-        setDepth((now) => now + 1);
-      }}
       onDragOver={(event) => {
-        if (!holdsFiles(event)) return;
-        event.preventDefault();
+        if (!claim(event)) return;
         event.dataTransfer.dropEffect = 'copy';
+        setOver(true);
       }}
-      onDragLeave={() => setDepth((now) => Math.max(0, now - 1))}
+      onDragLeave={(event) => event.currentTarget.contains(event.relatedTarget as Node | null) || setOver(false)}
       onDrop={(event) => {
-        if (!holdsFiles(event)) return;
-        event.preventDefault();
-        setDepth(0);
+        setOver(false);
+        if (!claim(event)) return;
         if (event.dataTransfer.files.length > 0) onFiles([...event.dataTransfer.files]);
       }}
     >
       {children}
-      {depth > 0 && (
+      {over && (
         <div className="drop-overlay" aria-hidden="true">
           <Icon name="clip" size={28} />
           {t('chat.dropToAttach')}
