@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Badge, Banner, Button, ChangeGuard } from '../ui/index.ts';
+import { Badge, Banner, Button, ChangeGuard, useConfirm } from '../ui/index.ts';
 import { startGateway } from './start-gateway.ts';
 import { failureText } from './words.ts';
 
@@ -21,6 +21,7 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
   const [error, setError] = useState('');
+  const [confirm, question] = useConfirm();
 
   /** Each answers what went wrong, or nothing. */
   const actions = {
@@ -30,9 +31,22 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
     generate: () => api.generateApiServerKey(profile).then(() => ''),
   };
 
-  function perform(name: keyof typeof actions) {
+  /** Over SSH the gateway carries the chats, too. */
+  const mayEndAnswers = async (name: keyof typeof actions, label: string) =>
+    isLocal ||
+    name === 'start' ||
+    !(await api.isChatAtWork()) ||
+    confirm({
+      title: t(`gateway.endsAnswer.${name}`),
+      text: t('gateway.endsAnswer.text'),
+      confirmLabel: t(label),
+      danger: true,
+    });
+
+  async function perform(name: keyof typeof actions, label: string) {
+    if (!(await mayEndAnswers(name, label))) return;
     const mark = (now: boolean) => setBusy(now ? name : undefined);
-    return whileBusy(mark, async () => {
+    await whileBusy(mark, async () => {
       setError('');
       setError(await actions[name]().catch((failure) => failureText(failure, t)));
       await reload();
@@ -44,7 +58,7 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
       size="small"
       busy={busy === name}
       disabled={running === undefined || (busy !== undefined && busy !== name)}
-      onClick={() => perform(name)}
+      onClick={() => perform(name, label)}
     >
       {t(label)}
     </Button>
@@ -82,6 +96,7 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
           {button('generate', 'gateway.apiServerKey.generate')}
         </div>
       </div>
+      {question}
     </>
   );
 }

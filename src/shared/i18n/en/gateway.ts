@@ -57,6 +57,12 @@ export const gatewayEn = {
   checkLog: 'Check the gateway log:',
   gatewayHint: 'Connects Quorvel to Telegram, Discord, Slack, and other platforms',
   subtitle: 'Manage the messaging platforms Quorvel Agent can connect to.',
+  endsAnswer: {
+    restart: 'Restart the gateway now?',
+    stop: 'Stop the gateway now?',
+    generate: 'Generate a new key now?',
+    text: 'An answer is still running through this gateway. It would end here, unfinished.',
+  },
   goesOn:
     'Messengers and scheduled tasks go on after you close Quorvel, perhaps on a paid model. To end them, stop the gateway.',
   refreshTooltip: 'Refresh platform status',

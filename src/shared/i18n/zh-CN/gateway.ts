@@ -58,6 +58,12 @@ export const gatewayZh = {
   checkLog: '请查看网关日志：',
   gatewayHint: '将 Quorvel 接入 Telegram、Discord、Slack 等平台',
   subtitle: '管理 Quorvel 可以连接的消息平台。',
+  endsAnswer: {
+    restart: '现在重启网关？',
+    stop: '现在停止网关？',
+    generate: '现在生成新密钥？',
+    text: '还有回答正通过此网关进行，它会在此中断。',
+  },
   goesOn: '关闭 Quorvel 后，消息平台和计划任务仍会继续运行，可能使用付费模型。如需停止，请停止网关。',
   refreshTooltip: '刷新平台状态',
   refresh: '刷新',
