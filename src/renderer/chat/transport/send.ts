@@ -6,10 +6,10 @@ import { awaitStop } from './lost-work.ts';
 import { errorMessage } from './session/errors.ts';
 import { dashboardPromptTextForAttachments } from './submit/attachments.ts';
 import { endFailedSend, failSend, leaveToOtherRoad } from './submit/failed-send.ts';
-import { type Prompt, submitPrompt } from './submit/prompt.ts';
+import { submitPrompt } from './submit/prompt.ts';
 import type { Tab } from './tab.ts';
 import { prepare, resumeQueue } from './turns.ts';
-import type { Message, SendResult } from './types.ts';
+import type { Message, Prompt, SendResult } from './types.ts';
 
 const ATTACHMENTS_UNSUPPORTED =
   'Dashboard chat supports image attachments only in this build. Use Auto or Legacy for mixed file attachments.';

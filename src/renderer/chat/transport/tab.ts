@@ -11,7 +11,13 @@ import { type ChatMessage, type ChatTurn, createTurn, endOfTurnRows } from '../r
 import { type Conversation, named } from './conversation.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, notBegun, report, rowsBelow, type Turns } from './turns.ts';
-import type { ApprovalRequest, AskedSecret, DashboardTransportOptions, DashboardTransportView } from './types.ts';
+import type {
+  ApprovalRequest,
+  AskedSecret,
+  DashboardTransportOptions,
+  DashboardTransportView,
+  Prompt,
+} from './types.ts';
 
 /** What holds for one runtime session of the engine. Whoever leaves the session replaces the whole record. */
 interface RuntimeSession {
@@ -23,6 +29,8 @@ interface RuntimeSession {
   firstPrompt: boolean;
   /** The next prompt closes this session and opens the conversation anew. */
   mustReopen: boolean;
+  /** Whose pictures the engine keeps in the session, for its next prompt. */
+  heldFor: Prompt | null;
   /** Another client has taken the session over. */
   reclaimed: boolean;
   contextFolder: string | null;
@@ -64,6 +72,7 @@ export function runtimeSession(id: string | null = null): RuntimeSession {
     level: 0,
     firstPrompt: false,
     mustReopen: false,
+    heldFor: null,
     reclaimed: false,
     contextFolder: null,
     keepsStoredRoute: false,

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ContinuousChatBusyError, QueuedSessionResumeNotSubmittedError } from '../failures/index.ts';
-import { dbItemsToChatMessages } from '../rows/index.ts';
+import { type ChatAttachment, dbItemsToChatMessages } from '../rows/index.ts';
 import { RUNTIME_ID, refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
-import { openPage, stubMainProcess } from './page.fixture.ts';
+import { openPage, type Page, stubMainProcess } from './page.fixture.ts';
 import { createTranscript } from './transcript.ts';
 
 let engine: ScriptedEngine;
@@ -15,6 +15,11 @@ beforeEach(() => {
 });
 
 afterEach(() => vi.unstubAllGlobals());
+
+const picture = (id: string): ChatAttachment => ({
+  ...{ id, kind: 'image', name: `${id}.png`, mime: 'image/png', size: 1 },
+  dataUrl: `data:image/png;base64,${btoa(id)}`,
+});
 
 const start = (turn_id: string) => engine.say('message.start', { turn_id });
 const report = (running: boolean) => engine.say('session.info', { running });
@@ -200,6 +205,32 @@ test('a stop while a message is prepared keeps it from leaving', async () => {
   expect(engine.asked('prompt.submit')).toEqual([]);
   expect(chat.read()).toEqual(['user Hi', 'agent  ■']);
   expect(chat.page.loading).toBe(false);
+});
+
+const ANEW = ['session.close', 'session.resume'];
+test.each([
+  ['a stop', (chat: Page) => chat.stop(), 1, 'Other', ANEW],
+  ['a refusal, when it goes again', () => {}, 2, 'Look', []],
+  ['a refusal, when another one goes', () => {}, 2, 'Other', ANEW],
+])('a picture goes out with its own message, and once: after %s', async (_, happens, attached, next, steps) => {
+  const chat = openPage();
+  const attachments = [picture('a'), picture('b')];
+  engine.methods['image.attach_bytes'] = async () => {
+    await happens(chat);
+    return { attached: true };
+  };
+  engine.methods['prompt.submit'] = () => refuse(4009, 'session busy');
+  await chat.send('Look', { attachments }).catch(() => {});
+  expect(engine.asked('image.attach_bytes')).toHaveLength(attached);
+
+  engine.methods['prompt.submit'] = () => ({ status: 'streaming' });
+  engine.requests.length = 0;
+  await chat.send(next, next === 'Look' ? { attachments } : {});
+  expect(engine.asked().filter((it) => !/route|vision/.test(it))).toEqual([...steps, 'prompt.submit']);
+  start('t1');
+  complete('t1', 'Seen.');
+  await chat.send('More');
+  expect(engine.asked('session.resume')).toHaveLength(steps.length / 2);
 });
 
 test('a prompt stopped before its receipt stays stopped, whether the engine began it or queued it', async () => {
@@ -558,15 +589,7 @@ test.each([
 test('a new chat whose session was left goes on after a lost connection', async () => {
   const chat = openPage({ fallbackOnUnavailable: true });
   engine.methods['image.attach_bytes'] = () => refuse(-32601, 'unknown method');
-  const image = {
-    id: 'i',
-    kind: 'image',
-    name: 'a.png',
-    mime: 'image/png',
-    size: 1,
-    dataUrl: 'data:image/png;base64,AA==',
-  } as const;
-  expect(await chat.send('Look', { attachments: [image] })).toBe(false);
+  expect(await chat.send('Look', { attachments: [picture('a')] })).toBe(false);
   expect(chat.options().ostrelSessionId).toBeNull();
   engine.drop();
   await chat.send('Hi');

@@ -75,6 +75,15 @@ export interface Message {
   directModelPrompt: boolean;
 }
 
+/** A message on its way to the engine. */
+export interface Prompt {
+  readonly turn: ChatTurn;
+  readonly text: string;
+  readonly attachments: readonly ChatAttachment[];
+  /** How far it has come, which decides what a failure means. "sent": the engine hasn't said that it refused it. */
+  stage: 'connecting' | 'preparing' | 'sent' | 'refused';
+}
+
 /**
  * True: the message was handled, be it sent or failed in the transcript.
  * False: it was not, and may go another way.

@@ -30,11 +30,15 @@ export async function ensureRuntimeSession(
   return isNew;
 }
 
+/** The conversation is to go on in a fresh session. Closing this one would end what the engine is at. */
+export function mustLeaveSession(tab: Tab): void {
+  if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
+  tab.session.mustReopen = true;
+}
+
 /** Leaves the runtime session and opens the conversation in a fresh one, on the chat's choice of model. */
 export async function reopenRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<void> {
-  // Closing the session would end that work.
-  if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
-  await leave(tab, client);
+  mustLeaveSession(tab);
   await ensureRuntimeSession(tab, client, excludeUserId, false);
 }
 

@@ -25,7 +25,7 @@ function engine(...replies: object[]) {
 
 test('images go first; files stand before the text, folders after it', async () => {
   const { client, request } = engine({ attached: true }, { attached: true, ref_text: '@file:"/x"' });
-  const { refs } = await syncDashboardAttachmentsForSubmit(client, 's', [folder, notes, image]);
+  const { refs } = await syncDashboardAttachmentsForSubmit(client, 's', [folder, notes, image], () => {});
   expect(request.mock.calls).toEqual([
     ['image.attach_bytes', { session_id: 's', content_base64: 'AA', filename: 'b.png' }],
     ['file.attach', { session_id: 's', name: 'né.txt', data_url: 'data:text/plain;charset=utf-8;base64,w6k=' }],
@@ -35,8 +35,13 @@ test('images go first; files stand before the text, folders after it', async () 
 
 test('an engine without these methods has taken nothing; half an upload is a failure', async () => {
   const unknown = new Error('unknown method: image.attach_bytes');
-  const first = syncDashboardAttachmentsForSubmit(engine(unknown).client, 's', [image, notes]);
+  const first = syncDashboardAttachmentsForSubmit(engine(unknown).client, 's', [image, notes], () => {});
   expect(await first).toEqual({ handled: false, refs: [] });
-  const second = syncDashboardAttachmentsForSubmit(engine({ attached: true }, unknown).client, 's', [image, notes]);
+  const second = syncDashboardAttachmentsForSubmit(
+    engine({ attached: true }, unknown).client,
+    's',
+    [image, notes],
+    () => {},
+  );
   await expect(second).rejects.toBe(unknown);
 });

@@ -24,11 +24,12 @@ function canTravel(attachment: ChatAttachment): boolean {
   return Boolean(attachment.kind === 'text-file' ? attachment.text : attachment.path.trim());
 }
 
-/** Hands the attachments to the session, where the next prompt finds them. Images go first. */
+/** Hands the attachments to the session, for its next prompt. Images go first. `next` may throw before each of them. */
 export async function syncDashboardAttachmentsForSubmit(
   client: DashboardSocket,
   sessionId: string,
   attachments: readonly ChatAttachment[],
+  next: () => void,
 ): Promise<AttachmentSyncResult> {
   const refs: string[] = [];
   let attached = 0;
@@ -36,6 +37,7 @@ export async function syncDashboardAttachmentsForSubmit(
   const others = attachments.filter((it) => it.kind !== 'image');
   try {
     for (const [index, image] of images.entries()) {
+      next();
       const content_base64 = base64Payload(image.dataUrl);
       const filename = safeFileName(image.name, `image-${index + 1}`);
       const reply = await client.request('image.attach_bytes', { session_id: sessionId, content_base64, filename });
@@ -43,6 +45,7 @@ export async function syncDashboardAttachmentsForSubmit(
       attached++;
     }
     for (const [index, other] of others.entries()) {
+      next();
       if (other.kind === 'folder-ref') {
         refs.push(`${FOLDER_REF}${quoted(other.path)}`);
         continue;

@@ -12,9 +12,8 @@ import { releaseMissing } from '../session/runtime.ts';
 import { noteMissed, type Tab } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
 import { keepBack, release } from '../turns.ts';
-import type { Message, SendResult } from '../types.ts';
+import type { Message, Prompt, SendResult } from '../types.ts';
 import { type SendFailure, sendFailure } from './failure.ts';
-import type { Prompt } from './prompt.ts';
 
 /** Does what is due to a message whose prompt failed: shows why, gives it back, or leaves it to the queue. */
 export function endFailedSend(

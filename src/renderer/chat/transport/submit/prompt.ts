@@ -6,17 +6,19 @@ import {
 } from '../../../../shared/dashboard/socket.ts';
 import { pause } from '../../../pause.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
-import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
+import type { ChatAttachment } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { handleEngineEvent } from '../events.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
+import { mustLeaveSession } from '../session/runtime.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
 import { accept, withdraw } from '../turns.ts';
+import type { Prompt } from '../types.ts';
 import { takeUnreceipted } from '../unreceipted.ts';
 import { dashboardPromptTextWithAttachmentRefs, syncDashboardAttachmentsForSubmit } from './attachments.ts';
 import { AttachmentsUnavailableError, unsentText } from './failure.ts';
@@ -25,14 +27,6 @@ import { AttachmentsUnavailableError, unsentText } from './failure.ts';
 const RECEIPT_OVERDUE_MS = 30_000;
 /** The longest that a timer can be set to. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
-
-export interface Prompt {
-  readonly turn: ChatTurn;
-  readonly text: string;
-  readonly attachments: readonly ChatAttachment[];
-  /** How far it has come, which decides what a failure means. "sent": the engine hasn't said that it refused it. */
-  stage: 'connecting' | 'preparing' | 'sent' | 'refused';
-}
 
 /** What all steps of one prompt work with. */
 interface Way {
@@ -50,12 +44,13 @@ export async function submitPrompt(tab: Tab, connection: Connection, prompt: Pro
   const client = await connection.ensure('prompt');
   const isCurrent = () => identity === tab.identity && client === connection.client;
   const way: Way = { tab, connection, client, prompt, isCurrent };
-  assertCurrent(way);
+  assertWanted(way);
   prompt.stage = 'preparing';
+  if (holdsOthers(tab.session.heldFor, prompt)) mustLeaveSession(tab);
 
-  const imageAttached = prompt.attachments.some((it) => it.kind === 'image');
+  const imageAttached = prompt.attachments.some(isPicture);
   await inReadySession(tab, { client, excludeUserId: prompt.turn.userId, imageAttached }, async (sessionId) => {
-    assertCurrent(way);
+    assertWanted(way);
     prompt.stage = 'preparing';
     await askLeave(way);
     const text = await attach(way, sessionId);
@@ -66,24 +61,39 @@ export async function submitPrompt(tab: Tab, connection: Connection, prompt: Pro
   if (identity === tab.identity) handOverRoute(way);
 }
 
-function assertCurrent({ isCurrent }: Way): void {
-  if (!isCurrent()) throw new Error('org-context-changed');
+/** Nothing of it goes on after a stop: what the session holds would go out with the next prompt. */
+function assertWanted({ isCurrent, prompt }: Way): void {
+  if (prompt.turn.status !== 'running' || !isCurrent()) throw new Error('prompt-dispatch-superseded');
 }
 
-/** Comes before the files: what is attached to the session would go out with the next prompt, if this one stays back. */
+const isPicture = (it: ChatAttachment) => it.kind === 'image';
+
+/** A refused prompt that goes again finds its own pictures there. What became of those of another one nobody knows. */
+function holdsOthers(holder: Prompt | null, { attachments }: Prompt): boolean {
+  const own = attachments.filter(isPicture);
+  const held = holder?.attachments.filter(isPicture);
+  const isAgain = holder?.stage === 'refused' && held?.length === own.length;
+  return holder !== null && !(isAgain && own.every(({ dataUrl }, index) => dataUrl === held?.[index]?.dataUrl));
+}
+
+/** Comes before the files: a session that holds those of a prompt that stayed back must be opened anew. */
 async function askLeave(way: Way): Promise<void> {
   const { options, session, routeOfTurn, orgRequestOfTurn, identity } = way.tab;
   await assertModelHealthAvailable(options.profile, session.pin ?? selectedRoute(options), session.routeKind);
   await options.onBeforeWorkSubmit?.();
-  assertCurrent(way);
+  assertWanted(way);
   routeOfTurn.set(way.prompt.turn, dashboardClientRouteIdentity(session.pin ?? options));
   const { orgId } = session;
   if (orgId) orgRequestOfTurn.set(way.prompt.turn, { orgId, isCurrent: () => way.tab.identity === identity });
 }
 
 /** Hands the files to the session, and gives the text that names them. */
-async function attach({ client, prompt }: Way, sessionId: string): Promise<string> {
-  const { handled, refs } = await syncDashboardAttachmentsForSubmit(client, sessionId, prompt.attachments);
+async function attach(way: Way, sessionId: string): Promise<string> {
+  const { client, prompt } = way;
+  const { session } = way.tab;
+  const files = session.heldFor ? prompt.attachments.filter((it) => !isPicture(it)) : prompt.attachments;
+  if (prompt.attachments.some(isPicture)) session.heldFor = prompt;
+  const { handled, refs } = await syncDashboardAttachmentsForSubmit(client, sessionId, files, () => assertWanted(way));
   if (!handled) throw new AttachmentsUnavailableError();
   return dashboardPromptTextWithAttachmentRefs(prompt.text, refs);
 }
@@ -170,7 +180,9 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
 }
 
 /** Tells all who wait for the engine's word that it has the prompt. */
-function noteReceipt({ tab, client, prompt: { turn } }: Way, receipt: PromptReceipt): void {
+function noteReceipt({ tab, client, prompt }: Way, receipt: PromptReceipt): void {
+  const { turn } = prompt;
+  if (tab.session.heldFor === prompt) tab.session.heldFor = null;
   // An engine elsewhere carries out what it has taken, whatever ends here.
   if (tab.options.connectionMode !== 'local') turn.onTaken?.();
   turn.onImageInterjectionAccepted?.();
