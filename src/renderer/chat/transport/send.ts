@@ -3,7 +3,7 @@ import { answerApproval } from './asking.ts';
 
 import type { Connection } from './connection.ts';
 import { awaitStop } from './lost-work.ts';
-import { errorMessage } from './session/errors.ts';
+import { DashboardReachableError, errorMessage } from './session/errors.ts';
 import { dashboardPromptTextForAttachments } from './submit/attachments.ts';
 import { endFailedSend, failSend, leaveToOtherRoad } from './submit/failed-send.ts';
 import { submitPrompt } from './submit/prompt.ts';
@@ -38,14 +38,14 @@ export async function sendMessage(tab: Tab, connection: Connection, message: Mes
 async function sendPrompt(tab: Tab, connection: Connection, turn: ChatTurn, message: Message): Promise<SendResult> {
   const { identity, options } = tab;
   const { attachments } = message;
-  const farFolder = options.connectionMode !== 'local' && attachments.some((it) => it.kind === 'folder-ref');
-  if (farFolder) return failSend(tab, turn, 'remote-mode-folder');
   const text = dashboardPromptTextForAttachments(message.text, attachments);
-  if (text === null) {
-    return options.fallbackOnUnavailable ? leaveToOtherRoad(tab, turn) : failSend(tab, turn, ATTACHMENTS_UNSUPPORTED);
-  }
+  const prompt: Prompt = { turn, text: text ?? '', attachments, stage: 'connecting' };
+  const refuse = (code: string) => endFailedSend(tab, message, prompt, new DashboardReachableError(code));
+  const farFolder = options.connectionMode !== 'local' && attachments.some((it) => it.kind === 'folder-ref');
+  if (farFolder) return refuse('remote-mode-folder');
+  if (text === null)
+    return options.fallbackOnUnavailable ? leaveToOtherRoad(tab, turn) : refuse(ATTACHMENTS_UNSUPPORTED);
 
-  const prompt: Prompt = { turn, text, attachments, stage: 'connecting' };
   try {
     await submitPrompt(tab, connection, prompt);
     return true;

@@ -683,7 +683,7 @@ test('two connects fail, the third carries both messages that wait for it', asyn
   }
 });
 
-test('a local engine that does not start fails the turn and returns the text', async () => {
+test('a local engine that does not start fails the turn and returns the text, to the queue what waited there', async () => {
   main.startDashboard.mockResolvedValue({ supported: true, running: false, startupFailed: true } as never);
   const onLocalBackendFailure = vi.fn();
   const chat = openPage({ onLocalBackendFailure, startupFailureMessage: 'No engine.' });
@@ -691,6 +691,11 @@ test('a local engine that does not start fails the turn and returns the text', a
   expect(chat.read()).toEqual(['user Hi', 'agent  ✗ No engine.']);
   expect(onLocalBackendFailure).toHaveBeenCalledWith(expect.objectContaining({ actualStartupFailure: true }));
   expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+
+  await expect(chat.send('Waited', { queued: true })).rejects.toThrow(
+    new QueuedSessionResumeNotSubmittedError('No engine.'),
+  );
+  expect(chat.read()).toHaveLength(2);
 
   main.startDashboard.mockRejectedValue(new Error('root-locked'));
   await chat.send('Again');

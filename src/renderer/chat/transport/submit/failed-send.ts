@@ -1,6 +1,7 @@
 import { getLocale, t } from '../../../i18n/index.ts';
 import {
   ContinuousChatBusyError,
+  formatErrorMessage,
   MODEL_OUTAGE_NOT_SUBMITTED,
   QueuedSessionResumeNotSubmittedError,
 } from '../../failures/index.ts';
@@ -40,6 +41,7 @@ export function endFailedSend(
   }
   tellPage(tab, error);
   releaseMissing(tab, error);
+  const reason = failureText(tab, error, failure);
 
   switch (failure.outcome) {
     case 'busy':
@@ -47,12 +49,12 @@ export function endFailedSend(
       throw new ContinuousChatBusyError();
     case 'queue-pauses':
       takeBack(tab, turn);
-      throw new QueuedSessionResumeNotSubmittedError(failure.text);
+      throw new QueuedSessionResumeNotSubmittedError(formatErrorMessage(reason, { managedRelay: false }));
     case 'other-road':
       console.warn('Falling back to legacy chat transport.', error);
       return leaveToOtherRoad(tab, turn);
     default:
-      failSend(tab, turn, failureText(tab, error, failure), stage === 'sent' ? 'unknown' : 'failed');
+      failSend(tab, turn, reason, stage === 'sent' ? 'unknown' : 'failed');
       // A picture that was to interrupt a turn still stands in the field, with its words.
       if (failure.givesBack && !turn.onImageInterjectionAccepted) options.onUnsubmittedMessage?.(text, attachments);
       return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;

@@ -92,36 +92,31 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
     reopens: false,
     ...more,
   });
-  /** The message certainly didn't go out, so nobody has to type it again. */
+  /** The message certainly didn't go out, so nobody has to type it again: it stands in the field, or waits as before. */
   const returned = (text: string, more: Partial<SendFailure> = {}): SendFailure =>
     failed(text, { ...more, ...(queued ? { outcome: 'queue-pauses' } : { givesBack: true }) });
 
-  if (error instanceof LocalDashboardStartupError) return failed(code, { givesBack: !queued });
+  if (error instanceof LocalDashboardStartupError) return returned(code);
   if (error instanceof DashboardConnectionClosedError || SUPERSEDED.includes(code)) {
     return unsent ? returned(t('errors.notSent')) : failed(t('errors.connectionLost'));
   }
   if (connecting) {
-    if (error instanceof DashboardStoredSessionMissingError) return returned(code);
-    if (fallback && !(error instanceof DashboardReachableError)) return failed(code, { outcome: 'other-road' });
-    return failed(code, { givesBack: !queued });
+    const isAnswered = error instanceof DashboardStoredSessionMissingError || error instanceof DashboardReachableError;
+    return fallback && !isAnswered ? failed(code, { outcome: 'other-road' }) : returned(code);
   }
   if (error instanceof DashboardRequestNotSentError && unsent) return returned(t('errors.notSent'));
   if (isContinuousChatBusy(error, situation.engineRunning)) return failed(code, { outcome: 'busy' });
-  if (error instanceof DashboardContextFolderUnavailableError)
-    return failed(t('errors.folderUnavailable'), { givesBack: !queued });
+  if (error instanceof DashboardContextFolderUnavailableError) return returned(t('errors.folderUnavailable'));
   if (error instanceof AttachmentsUnavailableError)
-    return failed(code, fallback ? { outcome: 'other-road' } : { givesBack: !queued });
-  if (error instanceof DashboardRouteMismatchError) return failed(code, { reopens: true, givesBack: !queued });
+    return fallback ? failed(code, { outcome: 'other-road' }) : returned(code);
+  if (error instanceof DashboardRouteMismatchError) return returned(code, { reopens: true });
 
   const reopens = needsFreshSession(error, situation);
   const words = TEXTS[code];
   const key = unsent ? words?.before : (words?.after ?? words?.before);
   const text = key === undefined ? code : t(key);
   if (unsent && isModelOutage(error)) return failed(text, { outcome: 'model-outage', reopens });
-  if (unsent && (error instanceof DashboardStoredSessionMissingError || code === 'session-route-persistence-failed')) {
-    return returned(text, { reopens });
-  }
-  return failed(text, { reopens, givesBack: unsent && !queued });
+  return unsent ? returned(text, { reopens }) : failed(text, { reopens });
 }
 
 /** A conversation that was left with another engine isn't lost, and no second try finds it here. */
