@@ -907,6 +907,20 @@ test('a line that is dead without having been cut is given up, and the store tel
   expect([chat.read(), chat.page.loading]).toEqual([['user Hi', 'agent Hello.'], false]);
 });
 
+test.each([true, false])('a word to a running turn stays without an answer: the line is dead, %s', async (isDead) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage();
+  await chat.send('Hi');
+  start('t1');
+  const never = new Promise<object>(() => {});
+  engine.methods['session.steer'] = () => never;
+  if (isDead) engine.methods['runtime.capabilities'] = () => never;
+  const said = chat.transport.redirect('And more');
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect([await said, engine.asked('session.resume').length]).toEqual(['unknown', isDead ? 1 : 0]);
+});
+
 test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
   const chat = openPage();
   await chat.send('One');

@@ -1,10 +1,12 @@
 import { DASHBOARD_ERROR, type DashboardNotification } from '../../../shared/dashboard/protocol.ts';
+import { DashboardRequestTimeoutError } from '../../../shared/dashboard/socket.ts';
 import { fieldsOf } from '../../../shared/record.ts';
 import { markActiveTurnInterrupted } from '../rows/index.ts';
 import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { endLooking, resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
+import { leaveDeadLine } from './dead-line.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { createOpenRequests } from './open-requests.ts';
@@ -128,6 +130,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         if (status === 'rejected') return 'unsupported';
         return status === 'redirected' || status === 'queued' ? status : 'unknown';
       } catch (error) {
+        if (error instanceof DashboardRequestTimeoutError) void leaveDeadLine(connection, client);
         return errorCode(error) === DASHBOARD_ERROR.steeringUnsupported ? 'unsupported' : 'unknown';
       }
     },

@@ -1,15 +1,12 @@
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
-import {
-  DashboardRefusalError,
-  DashboardRequestTimeoutError,
-  type DashboardSocket,
-} from '../../../../shared/dashboard/socket.ts';
+import { DashboardRefusalError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { pause } from '../../../pause.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
+import { leaveDeadLine } from '../dead-line.ts';
 import { handleEngineEvent } from '../events.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
@@ -160,12 +157,10 @@ function noteRefusal(prompt: Prompt): void {
   prompt.turn.sentAt = undefined;
 }
 
-/** The prompt counts as taken, but the engine may still refuse it, and a line may be dead without having been cut. */
+/** The prompt counts as taken, but the engine may still refuse it. */
 async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promise<void> {
-  const { tab, client, connection, prompt } = way;
-  client.request('runtime.capabilities', {}).catch((error) => {
-    if (error instanceof DashboardRequestTimeoutError && way.isCurrent()) connection.lose();
-  });
+  const { tab, prompt } = way;
+  void leaveDeadLine(way.connection, way.client);
   try {
     const receipt = await reply;
     if (way.isCurrent()) noteReceipt(way, receipt);
