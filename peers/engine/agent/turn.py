@@ -7,6 +7,8 @@ import time
 import uuid
 from contextlib import aclosing
 
+from ostrel_cli import switches
+
 from . import context, model, scripted
 from .activity import work
 from .failures import Refused, TurnFailed
@@ -65,8 +67,15 @@ class Turn:
         """The model starts its answer again, knowing what it said so far and what the user says now."""
         if self.text:
             self._store()
-        self.session.store.add_message(self.session.stored_id, "user", text)
+        if not switches.on("late-steer"):
+            self.session.store.add_message(self.session.stored_id, "user", text)
         self.steered = text
+
+    def _heed(self) -> str:
+        said, self.steered = self.steered, ""
+        if switches.on("late-steer"):  # stored with the next step, which never comes after a stop
+            self.session.store.add_message(self.session.stored_id, "user", said)
+        return said
 
     async def _answer(self) -> None:
         script = self.prompt.answer or scripted.find(self.prompt.text)
@@ -77,7 +86,7 @@ class Turn:
             # A scene plays to its end; what the user said meanwhile is answered after it.
             if self.text:
                 self.say("\n\n")
-            script, self.steered = scripted.find(self.steered), ""
+            script = scripted.find(self._heed())
         if not self.session.route.model:
             self.say(NO_MODEL)
         else:
@@ -96,7 +105,7 @@ class Turn:
                     self.say(delta.get("content") or "")
                 self._count(piece.get("usage") or {})
         if self.steered:
-            self.steered = ""
+            self._heed()
             await self._ask_model()
 
     def _count(self, usage: dict) -> None:

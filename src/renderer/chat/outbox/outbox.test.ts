@@ -76,7 +76,7 @@ test('a message that nobody heard of comes back once the store is proved to lack
   isReadable = false;
   await expect(outbox.settle(false, true)).rejects.toThrow('no line');
   isReadable = true;
-  expect(await outbox.settle(false, false)).toMatchObject({ found: 1, back: [] });
+  expect(await outbox.settle(false, false)).toMatchObject({ news: 1, back: [] });
   expect([field(), [...disk.keys()]]).toEqual(['Typed', ['2']]);
   expect(await outbox.settle(false, true)).toMatchObject({ back: [{ text: 'Two' }] });
   expect([field(), outbox.hasDoubts()]).toEqual(['Two\n\nTyped', false]);
@@ -92,6 +92,26 @@ test('a stop calls back what hasn’t left, with what was typed since behind it;
   type('Typed');
   expect(outbox.callBack()).toEqual([unsent]);
   expect([field(), [...disk.keys()]]).toEqual(['Not yet\n\nTyped', ['1', '2']]);
+});
+
+test.each([
+  ['waited in the engine’s queue when the user stopped', false, 'interrupted'],
+  ['was said into a turn that was stopped', true, 'interrupted'],
+  ['was said into a turn that has ended', true, 'completed'],
+] as const)('what %s is the store’s, or comes back once the engine rests', async (_, joined, status) => {
+  const { outbox, send, field } = openTab();
+  for (const id of ['Taken', 'Dropped']) {
+    const turn = send(id, id);
+    if (joined) outbox.join(id, turn);
+    Object.assign(turn, { status, sentAt: 5 });
+  }
+  outbox.releaseEnded();
+  outbox.releaseSeen();
+  await Promise.resolve();
+  expect([outbox.callBack(), outbox.endsWithTurn()]).toEqual([[], true]);
+  questions = ['Taken'];
+  expect(await outbox.settle(true, true)).toMatchObject({ news: 0, back: [{ text: 'Dropped' }] });
+  expect([field(), [...disk.keys()]]).toEqual(['Dropped', ['Dropped']]);
 });
 
 test('what came back is known as such to the next start, where it was sent to', () => {

@@ -170,10 +170,10 @@ export function createOutbox(runId: string, place: () => Place) {
       turn.onTaken = () => take([id]);
     },
 
-    /** The running turn took it as a further word: with its good end, that is stored as well. None: it is so already. */
+    /** The turn took it as a further word. Some engines store that with the turn's next step, which may never come. */
     join(id: string, turn: ChatTurn | null): void {
       const message = kept.get(id);
-      if (!turn || turn.status === 'completed') take([id]);
+      if (!turn) take([id]);
       else if (message) Object.assign(message, { turn, joined: true });
     },
 
@@ -186,7 +186,7 @@ export function createOutbox(runId: string, place: () => Place) {
     release: (id: string): void => release([id]),
 
     /** A turn has ended. */
-    releaseEnded: (): void => take(where(({ turn }) => turn?.status === 'completed')),
+    releaseEnded: (): void => take(where(({ turn, joined }) => !joined && turn?.status === 'completed')),
 
     /**
      * The user goes on, or has emptied the field: what failed or came back before was seen. It goes only once this step
@@ -194,8 +194,7 @@ export function createOutbox(runId: string, place: () => Place) {
      */
     releaseSeen(): void {
       queueMicrotask(() => {
-        // Most engines store at once what is said to a running turn, also to one that is then stopped.
-        take(where(({ turn, joined }) => turn?.status === 'completed' || (joined && turn?.status === 'interrupted')));
+        take(where(({ turn, joined }) => !joined && turn?.status === 'completed'));
         release(where((it) => it.left === 'returned' || (isOver(it) && !isInDoubt(it))));
       });
     },
@@ -270,37 +269,50 @@ export function createOutbox(runId: string, place: () => Place) {
     isStored: async (id: string, isHere: boolean): Promise<boolean> => !(await findMissing(isHere, id)).includes(id),
 
     hasDoubts: (): boolean => where(isInDoubt).length > 0,
+    /** Whether nothing that is in doubt can still arrive once the engine rests: no line was lost under it. */
+    endsWithTurn: (): boolean => where(isInDoubt).length > 0 && where(isUnheard).length === 0,
     /** Whether what came back may still turn up in the conversation that it was sent to. */
     hasReturned: (): boolean =>
       where((message) => message.left === 'returned' && (message.sentTo ?? place().sessionId) !== null).length > 0,
 
     /**
      * Asks the store about what nobody knows of. What it holds is settled, and leaves the field if it had come back
-     * there; on the last look the rest comes back. Fails when the store can't be read.
+     * there; on the last look the rest comes back. Gives also how much it holds that this page didn't hear of. Fails
+     * when the store can't be read.
      */
-    async settle(isHere: boolean, isLast: boolean): Promise<{ found: number; back: readonly Kept[] }> {
+    async settle(isHere: boolean, isLast: boolean): Promise<{ news: number; back: readonly Kept[] }> {
       const isOpen = (message: Kept) => isInDoubt(message) || message.left === 'returned';
       const isBusy = () => where((message) => !isOpen(message) && message.turn?.status === 'running').length > 0;
       const asked = where(isOpen);
       // Of two that say the same, the store can't tell which one it has.
       const missing = isBusy() ? [] : await findMissing(isHere);
-      if (isBusy()) return { found: 0, back: [] };
+      if (isBusy()) return { news: 0, back: [] };
       const open = asked.filter((id) => kept.has(id));
       const found = open.filter((id) => !missing.includes(id));
       const { draft } = place();
       const returned = messagesOf(found).filter(({ left }) => left === 'returned');
       if (draft && returned.length > 0) takeOut(draft, returned);
+      const news = messagesOf(found).filter((message) => !isLeftToTurn(message)).length;
       take(found);
       const back = isLast ? where(isInDoubt).filter((id) => missing.includes(id)) : [];
       putBack(back);
-      return { found: found.length, back: messagesOf(back) };
+      return { news, back: messagesOf(back) };
     },
   };
 }
 
 const isOver = ({ turn }: Kept): boolean => turn !== undefined && turn.status !== 'running';
 
-const isInDoubt = ({ turn, left }: Kept): boolean =>
+/** The line was lost under it, or its page died. */
+const isUnheard = ({ turn, left }: Kept): boolean =>
   left === 'in-doubt' || (left === undefined && turn?.inDoubt === true);
+
+/** Its turn has ended without a word of it: it was said into that, or waited in the engine's queue, which a stop empties. */
+const isLeftToTurn = ({ turn, joined, left }: Kept): boolean =>
+  left === undefined &&
+  turn?.inDoubt !== true &&
+  (turn?.status === 'interrupted' || (joined === true && turn?.status !== 'running'));
+
+const isInDoubt = (message: Kept): boolean => isUnheard(message) || isLeftToTurn(message);
 
 const report = (error: unknown): void => console.warn('[chat] a message could not be kept', error);

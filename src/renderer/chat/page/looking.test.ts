@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import { createOutbox } from '../outbox/index.ts';
-import { createTurn } from '../rows/index.ts';
+import { type ChatTurn, createTurn } from '../rows/index.ts';
 import { createTranscript } from '../transport/index.ts';
 import { createLooking } from './looking.ts';
 import { createPageStore } from './state.ts';
@@ -11,7 +11,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A message that left just before the line was lost. What the store says of it is the test's. */
-function loseMessage() {
+function loseMessage(end: Partial<ChatTurn> = { status: 'failed', inDoubt: true }) {
   const line = { isReadable: true, isAtRest: true, isAway: false, questions: [] as string[] };
   stubApi({
     keepMessage: () => {},
@@ -28,7 +28,7 @@ function loseMessage() {
   const turn = createTurn('user');
   outbox.keep('m', { text: 'Hello', attachments: [] });
   outbox.carry('m', turn);
-  Object.assign(turn, { status: 'failed', inDoubt: true });
+  Object.assign(turn, end);
   const transcript = createTranscript([{ id: turn.userId, role: 'user', content: 'Hello', turnId: turn.turnId }]);
   const catchUp = vi.fn(async () => {});
   const look = createLooking({
@@ -53,6 +53,16 @@ test('it comes back only once the store was really read, the engine rests and th
   expect(stands()).toEqual(['', 1]);
   line.isReadable = true;
   await after(60);
+  expect(stands()).toEqual(['Hello', 0]);
+});
+
+test('what a stop took out of the engine’s queue comes back as soon as the engine rests', async () => {
+  const { line, stands, after } = loseMessage({ status: 'interrupted' });
+  line.isAtRest = false;
+  await after(3);
+  expect(stands()).toEqual(['', 1]);
+  line.isAtRest = true;
+  await after(2);
   expect(stands()).toEqual(['Hello', 0]);
 });
 

@@ -39,12 +39,13 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
         round = 0; // The store of another engine lacks what this one may have.
         continue;
       }
-      const isLast = round >= LOOK_AFTER_MS.length - 1;
-      if (isLast && !outbox.hasDoubts()) late++;
+      const isLast = round >= (outbox.endsWithTurn() ? 1 : LOOK_AFTER_MS.length - 1);
       const isProof = isLast && (await transport().isAtRest());
+      // While that engine is at work, its queue may hold what came back.
+      if (isProof && !outbox.hasDoubts()) late++;
       // A store that can't be read is asked again.
       const settled = await outbox.settle(now().engineIsOurs, isProof).catch(() => undefined);
-      if (settled && settled.found > 0) await transport().catchUp(true);
+      if (settled && settled.news > 0) await transport().catchUp(true);
       if (settled && settled.back.length > 0) withdraw(settled.back);
     }
   }

@@ -144,6 +144,9 @@ export function createPage(init: PageInit) {
     callBack: outbox.callBack,
   });
 
+  /** Finds out what became of messages of which nobody knows whether the engine has them. */
+  const lookForMessages = createLooking({ outbox, store, transcript, transport, now, lease: actions.lease, tell });
+
   const catalog = createCatalogSource(activity, transport);
   const host = () => mounted(commandHost.current);
   const commands = createCommands({
@@ -206,7 +209,10 @@ export function createPage(init: PageInit) {
     },
     redirect: actions.handleRedirect,
     learnFate: createReceiptFinder({ outbox, transport, now, showRedirect: actions.showRedirect }),
-    joined: ({ requestId }) => outbox.join(requestId, now().engineIsOurs ? turnUnderWay() : null),
+    joined({ requestId, offeredTo = null }) {
+      outbox.join(requestId, offeredTo);
+      if (!store.get().loading) void lookForMessages();
+    },
     answer: answers.answerByTyping,
     async decide(decision, typed) {
       if (await answers.decideOnSecret(decision)) return;
@@ -233,8 +239,7 @@ export function createPage(init: PageInit) {
     beside: activity.beside,
     outbox,
     giveBack,
-    /** Finds out what became of messages of which nobody knows whether the engine has them. */
-    lookForMessages: createLooking({ outbox, store, transcript, transport, now, lease: actions.lease, tell }),
+    lookForMessages,
     transcript,
     earlierRows,
     shown: createShownTranscript(transcript, initialSessionId, earlierRows.read),

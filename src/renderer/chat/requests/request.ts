@@ -19,8 +19,8 @@ export interface OwnedRequest {
   readonly kind?: 'background';
   /** What the user wrote, where the text is a prompt that was made of it. */
   readonly typed?: string;
-  /** The running turn to which it was offered, and which didn't take it. */
-  readonly refusedBy?: ChatTurn | null;
+  /** The turn that ran then. What waits in the queue it didn't take. */
+  readonly offeredTo?: ChatTurn | null;
   /** Shown in the queue in place of the text. */
   readonly displayText?: string;
   /** The task of a voice call that this request carries; it must hear on every way out what became of it. */

@@ -72,7 +72,7 @@ function createPage() {
     send,
     redirect: async () => engine.redirect,
     learnFate: async () => engine.fate,
-    joined: ({ requestId }) => outbox.join(requestId, turn),
+    joined: ({ requestId, offeredTo = null }) => outbox.join(requestId, offeredTo),
     onSubmit: () => {},
     tell,
   });
@@ -377,15 +377,15 @@ describe('a message is kept', () => {
     expect(onDisk()).toEqual(['Back']);
   });
 
-  test('that was said into a running turn, until this turn has completed', async () => {
-    const { submit, engine, onDisk } = createPage();
+  test('that was said into a running turn, past its end: the store tells whether it was taken', async () => {
+    const { submit, engine, onDisk, outbox } = createPage();
     await submit('one');
     engine.begin();
     engine.redirect = 'redirected';
     await submit('more');
     expect(onDisk()).toEqual(['more']);
     engine.finishTurn();
-    expect(onDisk()).toEqual([]);
+    expect([onDisk(), outbox.hasDoubts()]).toEqual([['more'], true]);
   });
 
   test('as it was typed, while a command or the running turn takes it', async () => {

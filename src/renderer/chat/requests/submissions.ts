@@ -50,7 +50,7 @@ interface SubmissionDeps {
   redirect(text: string): Promise<RedirectOutcome>;
   /** Finds out what became of a text that was offered to the turn, and of which no receipt came. */
   learnFate(request: OwnedRequest, turn: ChatTurn | null): Promise<RedirectOutcome>;
-  /** The running turn has taken the request's text. */
+  /** The turn to which the request was offered has taken its text. */
   joined(request: OwnedRequest): void;
   /** False: the agent no longer waits for an answer. */
   answer(text: string, attachments: readonly ChatAttachment[]): Promise<boolean>;
@@ -123,11 +123,11 @@ export function createSubmissions(deps: SubmissionDeps) {
   async function steerOrQueue(given: OwnedRequest): Promise<void> {
     if (!activity.claim()) return;
     const { turn } = page();
-    const request = { ...given, refusedBy: turn };
+    const request = { ...given, offeredTo: turn };
     const since = queue.generation();
     const isStale = () => since !== queue.generation() || activity.closing;
     // What this turn refused isn't overtaken by what came after it.
-    const othersFirst = turn !== null && queue.view().entries.some(({ refusedBy }) => refusedBy === turn);
+    const othersFirst = turn !== null && queue.view().entries.some(({ offeredTo }) => offeredTo === turn);
     const outcome = othersFirst ? 'unsupported' : await redirect(request.text);
     if (isStale()) return;
     if (outcome !== 'unknown') return settle(request, outcome);

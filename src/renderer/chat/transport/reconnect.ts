@@ -112,7 +112,7 @@ async function lookAgain(tab: Tab): Promise<void> {
 /** Whether the engine provably does nothing for this conversation. If it hasn't said so, the conversation is resumed. */
 export async function isAtRest(tab: Tab, connection: Connection): Promise<boolean> {
   const { identity, options } = tab;
-  if (!isQuiet(tab.turns)) return false;
+  if (!isQuiet(tab.turns) || tab.unreceipted) return false;
   if (tab.turns.running === null && options.enabled) {
     await options.whenRouteKnown;
     if (identity !== tab.identity) return false;

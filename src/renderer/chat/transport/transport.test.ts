@@ -894,6 +894,17 @@ test.each([
   expect(engine.sent('prompt.submit')).toEqual([expect.not.objectContaining({ require_idle: true })]);
 });
 
+test.each([
+  ['streaming', 1],
+  ['queued', 0],
+])('an engine elsewhere has a prompt for good once it has begun it, not while it is %s: %d', async (status, taken) => {
+  const chat = openPage({ connectionMode: 'remote' });
+  engine.methods['prompt.submit'] = () => ({ status });
+  const onTaken = vi.fn();
+  await chat.send('Hi', { turn: { onTaken } });
+  expect(onTaken).toHaveBeenCalledTimes(taken);
+});
+
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

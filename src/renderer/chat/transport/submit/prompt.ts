@@ -178,8 +178,8 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
 function noteReceipt({ tab, client, prompt }: Way, receipt: PromptReceipt): void {
   const { turn } = prompt;
   if (tab.session.heldFor === prompt) tab.session.heldFor = null;
-  // An engine elsewhere carries out what it has taken, whatever ends here.
-  if (tab.options.connectionMode !== 'local') turn.onTaken?.();
+  // An engine elsewhere carries out what it has begun, whatever ends here. A stop empties its queue.
+  if (tab.options.connectionMode !== 'local' && receipt.status !== 'queued') turn.onTaken?.();
   turn.onImageInterjectionAccepted?.();
   tab.setConversation(used(tab.conversation));
   confirmVoiceTask(tab, client, turn, receipt);
