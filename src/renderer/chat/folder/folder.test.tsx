@@ -103,6 +103,15 @@ test('a restored folder that is gone is marked, until the sidebar moves the conv
   expect(written).toEqual([]);
 });
 
+test('a share that a chat names is left alone until its user wants something of it', async () => {
+  const { result } = openStored(() => '\\\\host\\share');
+  const canReadDirectory = vi.fn();
+  stubApi({ ...window.ostrelAPI, canReadDirectory });
+  await settled();
+  expect(result.current).toMatchObject({ path: '\\\\host\\share', unavailable: false });
+  expect(canReadDirectory).not.toHaveBeenCalled();
+});
+
 test('a folder that has come back holds nobody up', async () => {
   const { result } = openStored(() => '/gone');
   await waitFor(() => expect(result.current.unavailable).toBe(true));
@@ -193,4 +202,27 @@ test.each([
   ['/C:/work/a.ts', null, 'C:/work/a.ts'],
   ['~/a.ts', '/work', undefined],
   ['#below', '/work', undefined],
+  ['/a//b/../../../c.md', null, '/c.md'],
+  ['../../../other/a.md', '\\\\host\\share\\docs', '\\\\host\\share\\other/a.md'],
+  ['//HOST/share/a.md', '\\\\host\\share\\docs', '//HOST/share/a.md'],
+  ['\\\\host\\other\\a.md', '\\\\host\\share\\docs', undefined],
+  ['/net/other/a.md', '/net/host/docs', undefined],
 ])('the link %s in an answer means a file', (link, folder, file) => expect(linkedFile(link, folder)).toBe(file));
+
+test.each([null, '/work', 'C:\\work\\docs', '\\\\mine\\docs\\a', '/net/mine/docs'])(
+  'no link leads from the folder %s to another machine, whichever system reads it',
+  (folder) => {
+    const ways = ['', '/.', '/./.', '/a/..', '/a/b/../..', '/..', '.', '..', '../..', '../../..', 'a/..', '/C:/..'];
+    const hosts = ['//HOST/share', '/\\HOST/share', '\\\\HOST\\share', '\\\\?\\UNC\\HOST\\share', '/net/HOST'];
+    const links = ways.flatMap((way) =>
+      hosts.flatMap((host) => {
+        const link = `${way}${host}/notes.log`;
+        return [link, link.replaceAll('/', '\\'), link.replaceAll('\\', '%5C'), encodeURIComponent(link)];
+      }),
+    );
+    const files = links.map((link) => linkedFile(link, folder) ?? '');
+    // Where no dots are left, all systems read the same.
+    expect(files.filter((file) => /(?:^|[\\/])\.{1,2}(?:[\\/]|$)/.test(file))).toEqual([]);
+    expect(files.filter((file) => /^(?:[\\/]{2}(?!mine\\docs\\)|\/net\/(?!mine\/))/.test(file))).toEqual([]);
+  },
+);

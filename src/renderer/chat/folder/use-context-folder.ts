@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+import { mediaPlace } from '../../../shared/media.ts';
 import { t } from '../../i18n/index.ts';
 import { createStore, useStore, withChanges } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
@@ -70,8 +71,10 @@ export function useContextFolder({ profile, activity, initialSessionId, sessionI
     if (sessionId !== null && known && !activity.closing) folder.store(sessionId, profile);
   }, [folder, sessionId, profile, path, known, activity]);
 
+  // A chat may come from elsewhere, with its folder: a share is looked at only once its user wants something of it.
   useEffect(() => {
-    if (path !== null) void isFolderGone(path, mode).then((gone) => gone && folder.markUnavailable(path));
+    if (path === null || mediaPlace(path) !== 'local') return;
+    void isFolderGone(path, mode).then((gone) => gone && folder.markUnavailable(path));
   }, [folder, path, mode]);
 
   // A folder may come back: whoever returns to the window, or does anything in it, is held up no longer.

@@ -123,7 +123,7 @@ function Link({ id, href = '', children }: { id?: string; href?: string; childre
     if ((event.target as Element).closest('button')) return; // A picture inside of the link has its own click.
     if (href.startsWith('#')) return showInText(event.currentTarget, href);
     const isRelative = !isPath && !URL.canParse(href) && !/^(?:\/|www\.)/i.test(href);
-    const address = isRelative && folder ? `${encodeURI(folder)}/${href}` : href;
+    const address = isRelative && folder ? `${encodeURI(folder).replace(/\/$/, '')}/${href}` : href;
     if (protocol !== 'mailto:' && raise('web-preview:navigate', address)) return;
     if (!isPath && URL.canParse(href)) void window.ostrelAPI.openExternal(href);
     else toast(t('panels.cannotOpenFile'), { tone: 'bad' });
