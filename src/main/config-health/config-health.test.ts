@@ -25,6 +25,8 @@ test.each<[name: string, config: string, env: string, codes: string[]]>([
   ['a bot token is no model key', GROQ, `${SERVER_KEY}SLACK_BOT_TOKEN=t\n`, ['MODEL_KEY_MISSING']],
   ['another maker’s key is not offered', GROQ, `${SERVER_KEY}QUORVEL_BYOK_DEEPSEEK_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
   ['nor is one that no list names', GROQ, `${SERVER_KEY}GITHUB_TOKEN=k\n`, ['MODEL_KEY_MISSING']],
+  ['nor one a letter off', GROQ, `${SERVER_KEY}GROK_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
+  ['nor nobody’s', GROQ, `${SERVER_KEY}LLM_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
   ['nor is a tool’s', GROQ, `${SERVER_KEY}TAVILY_API_KEY=k\n`, ['MODEL_KEY_MISSING']],
   ['the key comes from a command', `${GROQ}secrets: {command: [echo, GROQ_API_KEY=k]}\n`, SERVER_KEY, []],
   ['the command fails', 'secrets: {command: ["false"]}\n', SERVER_KEY, ['SECRETS_COMMAND_FAILED']],
@@ -47,11 +49,16 @@ test('a file that can not be read is named with its line, and never quoted', asy
 test.each<[code: string, config: string, env: string, fixed: Record<string, string>]>([
   [
     'UI_RUNTIME_ENVKEY_MISMATCH',
-    GROQ,
-    `${SERVER_KEY}GROK_API_KEY=0123456789abcdef\n`,
-    { GROQ_API_KEY: '0123456789abcdef' },
+    OWN_GLM,
+    `${SERVER_KEY}ZHIPU_API_KEY=0123456789abcdef\n`,
+    { QUORVEL_BYOK_GLM_API_KEY: '0123456789abcdef' },
   ],
-  ['UI_RUNTIME_ENVKEY_MISMATCH', OWN_GLM, `${SERVER_KEY}ZHIPU_API_KEY=k\n`, { QUORVEL_BYOK_GLM_API_KEY: 'k' }],
+  [
+    'UI_RUNTIME_ENVKEY_MISMATCH',
+    'model: {provider: huggingface, default: m, base_url: "https://router.huggingface.co/v1"}\n',
+    `${SERVER_KEY}HUGGINGFACE_TOKEN=k\n`,
+    { HF_TOKEN: 'k' },
+  ],
   ['API_SERVER_KEY_NON_CANONICAL', 'API_SERVER_KEY: top\napi_server: {token: deep}\n', '', { API_SERVER_KEY: 'top' }],
   ['NON_ASCII_CREDENTIAL', '', `${SERVER_KEY}A_KEY=a\u200bｂc\n`, { A_KEY: 'ac' }],
 ])('%s is found, fixed once and logged without the key', async (code, config, env, fixed) => {

@@ -25,27 +25,16 @@ const VENDOR_KEYS = new Set([
   ...KNOWN_MEMORY_PROVIDERS.flatMap((name) => describeMemoryProvider(name).envVars),
 ]);
 
-/** A key under one of these names was given to nobody in particular. */
-const NOBODYS_KEYS = [CUSTOM_API_KEY_ENV, 'LLM_API_KEY', 'MODEL_API_KEY', 'AI_API_KEY', 'PROVIDER_API_KEY'];
-
-/**
- * Whether a key was plainly meant for `expected` when it was stored as `name`: under another name of the same maker, one
- * letter off, or under nobody's. Whatever else stands there was given to somebody else, who alone may get it.
- */
+/** Whether a key that was stored as `name` is plainly the one for `expected`: under another name of the same maker. */
 export function isMistakenName(name: string, expected: string): boolean {
-  if (NOBODYS_KEYS.includes(name)) return true;
   if (VENDOR_KEYS.has(name) || name.startsWith(PERSONAL_PREFIX)) return false;
-  const [one, other] = [name, expected].map((key) =>
-    key.replace(PERSONAL_PREFIX, '').replace(/_(?:API_KEY|TOKEN)$/, ''),
+  const maker = name
+    .replace(/_(?:API_KEY|TOKEN)$/, '')
+    .toLowerCase()
+    .replaceAll('_', '-');
+  return MODEL_PROVIDER_CATALOG.some(
+    ({ id, envKey }) => id === maker && envKey === expected.replace(PERSONAL_PREFIX, ''),
   );
-  const makers = MODEL_PROVIDER_CATALOG.filter(({ envKey }) => envKey === `${other}_API_KEY`).map(({ id }) => id);
-  return makers.includes(one?.toLowerCase().replaceAll('_', '-') ?? '') || isOneLetterOff(one ?? '', other ?? '');
-}
-
-function isOneLetterOff(one: string, other: string): boolean {
-  const [short, long] = one.length < other.length ? [one, other] : [other, one];
-  const at = [...long].findIndex((letter, index) => letter !== short[index]);
-  return short.length > 3 && long.slice(at + 1) === short.slice(short.length < long.length ? at : at + 1);
 }
 
 const GLM_HOSTS = ['zhipu', 'zai'].map((provider) => hostOf(PROVIDER_BASE_URLS[provider] ?? ''));
