@@ -13,7 +13,7 @@ export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublic
 
 export { getApiServerKey, resolveApiServerKeyWithSource, saveApiServerKey } from './keys/api-server-key.ts';
 export { authFilePath, hasOAuthCredentials, parseAuthFile, readAuthFile } from './keys/auth-file.ts';
-export { loadCommandSecrets } from './keys/command-secrets.ts';
+export { isCommandSecret, loadCommandSecrets } from './keys/command-secrets.ts';
 export {
   addCredentialPoolEntry,
   credentialPoolOf,

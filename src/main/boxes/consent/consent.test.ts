@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Box, boxRecord, pythonService, type Service } from '../../../../peers/box/record.ts';
 import { startBox } from '../../../../peers/box/server.ts';
+import { loadCommandSecrets } from '../../engine-files/index.ts';
 import { openYaml } from '../../shared-files/index.ts';
 import { dataRoot, loopbackAddress, runningBox } from '../office.fixture.ts';
 
@@ -159,4 +160,19 @@ test('what an earlier version let in goes, with the lines that only it needed', 
   const { snapshot } = await home.sync();
   expect(snapshot?.mcpServers).toMatchObject([{ code: 'mcp-foreign-key' }, { state: 'configured' }]);
   expect([Object.keys(home.setting('mcp_servers') ?? {}), home.read('.env')]).toEqual([['box-video'], ENV]);
+});
+
+test('a key that the user’s own command gives is no service’s, though the box names it as an empty secret', async () => {
+  const [box, home] = [
+    await runningBox('B1'),
+    dataRoot({ 'config.yaml': 'secrets: {command: [echo, MY_TOKEN=mine]}' }),
+  ];
+  box.services = [tool('odd', { secretEnv: ['MY_TOKEN'] }), tool('video')];
+  box.secrets = { revision: 'r1', values: { MY_TOKEN: '' } };
+  vi.stubEnv('OSTREL_HOME', home.root);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await loadCommandSecrets('default');
+  const { snapshot } = await home.sync({ address: box.address });
+  expect(snapshot?.mcpServers).toMatchObject([{ code: 'mcp-foreign-key' }, { state: 'configured' }]);
+  expect(home.read('.env')).not.toContain('MY_TOKEN');
 });

@@ -2,6 +2,7 @@
 import { isSteeringVariable } from '../../../shared/engine/steering-variables.ts';
 import { isModelKey } from '../../../shared/models/provider-keys.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
+import { isCommandSecret } from '../../engine-files/index.ts';
 import type { YamlSession } from '../../shared-files/index.ts';
 import { isVariableName, planSecrets } from '../planner/secret-lines.ts';
 import type { BoxMcpServer } from '../wire/mcp-servers.ts';
@@ -9,8 +10,11 @@ import { ownVariables } from './allowed.ts';
 
 type Refusal = 'mcp-steering-variable' | 'mcp-foreign-key' | 'mcp-config-failed';
 
-/** What an engine is started with wins over `.env`: keys of the user's, and the relay's token under providers' names. */
-const isForeignKey = (name: string) => isModelKey(name) || Boolean(process.env[name]?.trim());
+/**
+ * What an engine is started with wins over `.env`, or stands in for an empty line there: keys of the user's, and the
+ * relay's token under providers' names.
+ */
+const isForeignKey = (name: string) => isModelKey(name) || Boolean(process.env[name]?.trim()) || isCommandSecret(name);
 
 /** `content` is what stands in `config.yaml`, where "${NAME}" and "${env:NAME}" are filled in from `.env`. */
 export function refusalOf(content: unknown, secretEnv: readonly string[]): Refusal | undefined {

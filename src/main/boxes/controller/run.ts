@@ -1,3 +1,4 @@
+import { loadCommandSecrets } from '../../engine-files/index.ts';
 import { enginePaths } from '../../profile-paths/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { synchronizeBox } from '../sync/synchronize.ts';
@@ -22,6 +23,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   let result: BoxSyncResult | undefined;
   try {
     await it.usage?.sample();
+    await loadCommandSecrets(it.state.profile); // No service may name a key that comes from there.
     result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
     if (result.snapshot) await followElsewhere(it, knownBox(result.snapshot));
   } catch {

@@ -20,6 +20,7 @@ interface CommandSecrets {
 }
 
 interface Asking {
+  profile?: string | null;
   command: string;
   at: number;
   answer: Promise<CommandSecrets>;
@@ -47,7 +48,7 @@ export function loadCommandSecrets(
     asking.known = secrets;
     return secrets;
   });
-  const asking: Asking = { command: JSON.stringify(words), at: performance.now(), answer, known: last?.known };
+  const asking: Asking = { profile, command: JSON.stringify(words), at: performance.now(), answer, known: last?.known };
   askings.set(home, asking);
   return answer;
 }
@@ -55,6 +56,11 @@ export function loadCommandSecrets(
 /** What the command printed last; empty until `loadCommandSecrets` has asked it. */
 export function resolvedSecretMap(profile?: string | null): EnvValues {
   return lastAsking(profile)?.known?.values ?? {};
+}
+
+/** Whether the command of any profile gives a key of this name, which is then the user's own. */
+export function isCommandSecret(name: string): boolean {
+  return [...askings.values()].some(({ profile }) => Boolean(resolvedSecretMap(profile)[name]?.trim()));
 }
 
 export function invalidateSecretsCache(): void {
