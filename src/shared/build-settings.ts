@@ -19,7 +19,10 @@ export interface BuildSettings {
   modelDownloads: string;
   /** What older versions put into an engine home, to be taken back where it is untouched; see `seeding/retirement.ts`. */
   retiredDefaults: Readonly<Record<string, unknown>>;
-  /** The public registry: where its files are, the list of all of them, and its pages for people. Empty: there is none. */
+  /**
+   * The public registry: where its files are, the list of all of them, and its pages for people. Empty: there is none.
+   * `fileList` answers as GitHub's API does for the tree of a repository; at that API it gets the user's GitHub token.
+   */
   registry: { files: string; fileList: string; webView: string };
   /** The registry's front page, which the page of extensions links to. Empty: no link. */
   registryPage: string;

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { serveRegistry } from '../../../peers/registry/server.ts';
 import type { RegistryItem, RegistryKind } from '../../shared/engine/registry.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
@@ -29,6 +29,18 @@ function open() {
     install: (kind: RegistryKind, id: string, current = true) => installer(kind, { id }, undefined, () => current),
   };
 }
+
+test.each([
+  ['https://api.github.com/repos/maker/registry/git/trees/main', 'Bearer mine'],
+  ['https://api.github.com.maker.example/tree', null],
+  ['https://maker.example/tree', null],
+])('the user’s GitHub token at %s: %s', async (fileList, sent) => {
+  vi.stubEnv('GITHUB_TOKEN', 'mine');
+  const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({ tree: [] }));
+  onTestFinished(() => void [vi.unstubAllEnvs(), asked.mockRestore()]);
+  await createRegistrySource({ files: 'https://maker.example', fileList, webView: '' }).allFiles();
+  expect(new Headers(asked.mock.calls[0]?.[1]?.headers).get('Authorization')).toBe(sent);
+});
 
 test.each([
   [

@@ -61,7 +61,8 @@ export function createRegistrySource({ files, fileList, webView }: RegistryAddre
     },
     /** The paths of all its files. */
     async allFiles(): Promise<string[]> {
-      const token = fileList.startsWith('https:') && (process.env.GITHUB_TOKEN || process.env.GH_TOKEN);
+      const isGitHubs = fileList.startsWith('https://api.github.com/');
+      const token = isGitHubs && (process.env.GITHUB_TOKEN || process.env.GH_TOKEN);
       const headers = { Accept: 'application/vnd.github+json', ...(token && { Authorization: `Bearer ${token}` }) };
       const address = URL.parse(fileList);
       address?.searchParams.set('recursive', '1'); // else only the topmost files are listed
