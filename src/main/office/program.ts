@@ -97,8 +97,9 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
     if (await provedPid()) return true;
     if (!isInstalled() || (await takenPort())) return false;
     const own = await variables();
-    const finish = await environmentFinisher(profileOrActive());
-    const env = finish({ ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(), ...own });
+    const profile = profileOrActive();
+    const finish = await environmentFinisher(profile);
+    const env = finish({ ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(profile), ...own });
     const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), lastingScript(script));
     await using output = await open(file('log'), 'w', 0o600);
     await using errors = await open(file('errors'), 'w', 0o600);

@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { whenFree } from '../../platform/files/index.ts';
 import { getApiServerKey, getModelConfig } from '../engine-files/index.ts';
-import { enginePaths } from '../profile-paths/index.ts';
+import { enginePaths, profileOrActive } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 
 const DEFAULT_PORT = 3000;
@@ -53,7 +53,8 @@ export async function setKavrinWsUrl(address: string): Promise<boolean> {
 }
 
 /** The office starts with what is on the disk, so a failure is only logged. */
-export async function writeKavrinSettings(profile?: string): Promise<void> {
+export async function writeKavrinSettings(agent?: string): Promise<void> {
+  const profile = profileOrActive(agent);
   const address = await getKavrinWsUrl();
   for (const write of [writeOwnSettings, writeEnvironment])
     await write(address, profile).catch((error) => console.warn('[office] settings not written:', error.message));
@@ -68,7 +69,7 @@ function parseSettings(text: string): object | undefined {
   }
 }
 
-async function writeOwnSettings(url: string, profile?: string): Promise<void> {
+async function writeOwnSettings(url: string, profile: string): Promise<void> {
   const file = join(homedir(), '.openclaw/kavrin/settings.json');
   const present = await textOf(file);
   const settings = parseSettings(present);
@@ -78,7 +79,7 @@ async function writeOwnSettings(url: string, profile?: string): Promise<void> {
   if (wanted !== present) safeWriteFile(file, wanted, 0o600);
 }
 
-async function writeEnvironment(address: string, profile?: string): Promise<void> {
+async function writeEnvironment(address: string, profile: string): Promise<void> {
   if (!existsSync(officeFolder())) return;
   const key = getApiServerKey(profile);
   const lines = [
