@@ -5,7 +5,7 @@ import type {
   PersonalProvider,
 } from '../../shared/models/model-change.ts';
 import type { CatalogRefreshStatus, ProviderModelDiscovery } from '../../shared/models/model-discovery.ts';
-import type { ModelApiMode, ModelConfig, ModelRouteOverride } from '../../shared/models/model-route.ts';
+import type { ActiveModelConfig, ModelApiMode, ModelRouteOverride } from '../../shared/models/model-route.ts';
 import type {
   ContextAccountOffer,
   ContextAccountQuery,
@@ -33,7 +33,7 @@ export const modelsChannels = {
   /** For a chat whose relay token was refused. Answers once the profile's engine can be used with the new one. */
   'replace-relay-token': call<[profile?: string], TokenReplacement>(),
   'validate-chat-readiness': call<[profile?: string, override?: ModelRouteOverride], ChatReadiness>(),
-  'get-model-config': call<[profile?: string], ModelConfig & { boxReadOnly?: true }>(),
+  'get-model-config': call<[profile?: string], ActiveModelConfig>(),
   /** True once the engine has proved the route. Without an API mode the saved model's is taken; '' takes it away. */
   'set-model-config': call<[...RouteOfProfile, onlyIfUnconfigured?: boolean], boolean>(),
   'set-model-config-detailed': call<RouteOfProfile, ModelRuntimeTransactionOutcome>(),

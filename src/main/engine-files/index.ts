@@ -22,16 +22,17 @@ export {
   withPoolEntries,
   withPoolKey,
 } from './keys/credential-pool.ts';
-export { expectedEnvKeyForModel } from './keys/expected-key.ts';
+export { boundEnvKey, expectedEnvKeyForModel } from './keys/expected-key.ts';
 export { ensureInstallId } from './keys/install-id.ts';
 export { addCommandSecrets, getSecret } from './keys/secrets.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
-export { bindKeylessServers, type KeylessServer, nameForKeylessServer } from './model/keyless-servers.ts';
+export { bindKeylessServers, getsOwnKeyOnly, type KeylessServer } from './model/keyless-servers.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
 export { isPlainHttpUrl, NO_KEY, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
+export { nameForServer } from './model/server-names.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';

@@ -20,6 +20,7 @@ export function hasApiKey(profile: string): boolean {
 const opensWithoutKey = (provider: string, baseUrl: string, profile: string) =>
   OAUTH_LOGIN_PROVIDERS.includes(provider) ||
   isLocalBaseUrl(baseUrl) ||
+  (baseUrl !== '' && !expectedEnvKeyForModel(provider, baseUrl, profile)) ||
   hasOAuthCredentials(provider, profile) ||
   customEndpointKeyResolvable(provider, baseUrl, profile);
 

@@ -28,6 +28,13 @@ test.each([
   ['a key for the provider', 'model: {provider: openai, default: m}', 'OPENAI_API_KEY=x', true],
   ['an empty one', 'model: {provider: openai, default: m}', 'OPENAI_API_KEY=', false],
   ['a model on this machine', 'model: {provider: custom, default: m, base_url: "http://127.0.0.1:1/v1"}', '', true],
+  [
+    'a server that asks for no key',
+    `model: {provider: "custom:mine", default: m, base_url: "https://mine.invalid/v1"}
+custom_providers: [{name: mine, base_url: "https://mine.invalid/v1", api_key: no-key-required, key_env: MINE}]`,
+    '',
+    true,
+  ],
   ['the provider that is always served', 'model: {provider: deepseek, default: m}', '', true],
   ['the managed service', '', 'QUORVEL_IDENTITY_URL=https://a\nQUORVEL_NEWAPI_BASE_URL=https://b', true],
 ])('can the profile talk to its model: %s', (_, config, env, expected) => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { type CheckedRoute, isSameEndpoint, normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
+import { type CheckedRoute, normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../shared/models/saved-model.ts';
 import { ifText } from '../../shared/record.ts';
+import { getsOwnKeyOnly } from '../engine-files/index.ts';
 import { refusedChange } from '../shared-files/index.ts';
 import { listBoxModels } from './box-rows.ts';
 import { writeModelsWithContextWindow } from './context-windows/write.ts';
@@ -41,15 +42,14 @@ export function addModel(asked: NewModel, profile: string): SavedModel {
   const unsaved: SavedModel = { id: randomUUID(), name, provider, model, baseUrl: '', createdAt: Date.now() };
   const added = withFields(unsaved, asked);
   ensureLibrary();
-  const saved = readStoredModels();
-  if (asked.keyless || isAtStrangers(asked, saved)) added.keyless = true;
-  const present = saved.find((row) => libraryIdentity(row) === libraryIdentity(added));
+  if (asked.keyless || getsOwnKeyOnly(added, profile)) added.keyless = true;
+  const present = readStoredModels().find((row) => libraryIdentity(row) === libraryIdentity(added));
   if (!present) {
     writeModelsWithContextWindow((rows) => [...rows, added], { next: added, profile });
     return added;
   }
-  if (supportsVision === undefined || (supportsVision ?? undefined) === present.supportsVision) return present;
-  const next = withFields(present, { supportsVision });
+  const next = { ...withFields(present, { supportsVision }), ...(added.keyless && { keyless: true as const }) };
+  if (next.supportsVision === present.supportsVision && next.keyless === present.keyless) return present;
   writeModelsWithContextWindow((rows) => withRow(rows, next), { next, profile });
   return next;
 }
@@ -57,8 +57,7 @@ export function addModel(asked: NewModel, profile: string): SavedModel {
 /** False when there is no such row. */
 export function updateModel(id: string, fields: EditedFields, profile: string): boolean {
   refuseBoxRow(id, profile);
-  const saved = readStoredModels();
-  const previous = saved.find((row) => row.id === id);
+  const previous = readStoredModels().find((row) => row.id === id);
   if (!previous) return false;
 
   const next = withFields(previous, fields);
@@ -68,8 +67,8 @@ export function updateModel(id: string, fields: EditedFields, profile: string): 
     delete next.managedEndpoint;
     delete next.contextWindowAccounts;
     delete next.keyless;
-    if (isAtStrangers(next, saved)) next.keyless = true;
   }
+  if (getsOwnKeyOnly(next, profile)) next.keyless = true;
   const change = (rows: SavedModel[]) => withRow(rows, next);
   if (isRerouted || fields.contextLength !== undefined)
     writeModelsWithContextWindow(change, { next, previous, profile });
@@ -84,11 +83,6 @@ export function removeModel(id: string, profile: string): boolean {
   if (!previous) return false;
   writeModelsWithContextWindow((rows) => rows.filter((row) => row.id !== id), { previous, profile });
   return true;
-}
-
-/** Another model of a server that gets no key but its own; it may outlast the one for which that was said. */
-function isAtStrangers({ provider, baseUrl }: CheckedRoute, rows: readonly SavedModel[]): boolean {
-  return rows.some((row) => row.keyless && row.provider === provider && isSameEndpoint(row.baseUrl, baseUrl));
 }
 
 function refuseBoxRow(id: string, profile: string): void {

@@ -15,7 +15,7 @@ export { readContextWindowModels, resolveLibraryContextEntry } from './context-w
 export { prepareLibraryModelContextWindow } from './context-windows/write.ts';
 export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
-export { bindStranger, keepKeysFromStrangers } from './keyless.ts';
+export { bindOwnServer, bindStranger, keepKeysFromStrangers } from './keyless.ts';
 export {
   dedupeSavedModels,
   libraryIdentity,

@@ -7,6 +7,7 @@ import { addModel, bindStranger, keepKeysFromStrangers, listModels, removeModel,
 
 const home = useTestHome();
 const STRANGER = { model: 'claude', baseUrl: 'https://api.anthropic.xyz/v1' };
+const KEYLESS = { api_key: 'no-key-required', key_env: 'CUSTOM_PROVIDER_API_ANTHROPIC_XYZ_443_KEY' };
 const PROFILES = ['default', 'work'];
 
 beforeEach(() => {
@@ -33,8 +34,7 @@ test('a stranger’s server is nobody else’s provider in any profile, and gets
   expect([row.provider, changed]).toEqual(['custom:api.anthropic.xyz-443', PROFILES]);
   home.write('profiles/later/config.yaml', '');
   keepKeysFromStrangers('later');
-  for (const profile of [...PROFILES, 'later'])
-    expect(keyOf(row.provider, profile)).toEqual({ api_key: 'no-key-required', key_env: undefined });
+  for (const profile of [...PROFILES, 'later']) expect(keyOf(row.provider, profile)).toEqual(KEYLESS);
   expect(add().changed).toEqual([]);
 });
 
@@ -47,11 +47,12 @@ test('it has a typed key for as long as there is one', () => {
     keepKeysFromStrangers('work');
     return keyOf(provider, 'work');
   }
-  expect(save()).toEqual({ api_key: 'no-key-required', key_env: undefined });
-  const { key_env } = save('sk-typed');
-  expect(save()).toEqual({ api_key: undefined, key_env });
-  expect(save('')).toEqual({ api_key: 'no-key-required', key_env });
-  expect(keyOf(provider, 'default')).toEqual({ api_key: 'no-key-required', key_env: undefined });
+  const { key_env } = KEYLESS;
+  expect(save()).toEqual(KEYLESS);
+  expect(save('sk-typed')).toEqual({ key_env });
+  expect(save()).toEqual({ key_env });
+  expect(save('')).toEqual(KEYLESS);
+  expect(keyOf(provider, 'default')).toEqual(KEYLESS);
 });
 
 test('a row that the user leads elsewhere is the user’s own', () => {
@@ -86,5 +87,5 @@ test('another model of its server is kept apart too, also when the first one has
   updateModel(other.id, { model: 'third' }, 'default');
   home.write('profiles/later/config.yaml', '');
   keepKeysFromStrangers('later');
-  expect(keyOf(row.provider, 'later')).toEqual({ api_key: 'no-key-required', key_env: undefined });
+  expect(keyOf(row.provider, 'later')).toEqual(KEYLESS);
 });

@@ -1,5 +1,5 @@
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { bindKeylessServers, type KeylessServer, nameForKeylessServer } from '../engine-files/index.ts';
+import { bindKeylessServers, type KeylessServer, nameForServer } from '../engine-files/index.ts';
 import { profileKey } from '../profile-paths/index.ts';
 import { readStoredModels } from './library.ts';
 
@@ -22,13 +22,25 @@ export function keepKeysFromStrangers(profile?: string): void {
 const serverOf = ({ keyless, provider, baseUrl, model }: SavedModel): KeylessServer | [] =>
   keyless && NAMED.test(provider) && baseUrl ? { name: provider.replace(NAMED, ''), baseUrl, model } : [];
 
+/** Binds a server of the user's own in each of the profiles. Answers those whose engines don't know it yet. */
+export function bindOwnServer(server: KeylessServer, profiles: readonly string[]): string[] {
+  return profiles.filter((profile) => {
+    try {
+      return bindKeylessServers([server], profile);
+    } catch (error) {
+      console.warn('[models] a profile can not take over a server:', profile, (error as Error).message);
+      return false; // It tries again before its engine starts.
+    }
+  });
+}
+
 /** Binds a stranger's server in each of the profiles. Answers its provider, and the profiles whose engines don't know it yet. */
 export function bindStranger(
   { baseUrl, model }: Omit<KeylessServer, 'name'>,
   profiles: readonly string[],
   taken: readonly string[],
 ): { provider: string; changed: string[] } {
-  const name = nameForKeylessServer(baseUrl, profiles, taken);
+  const name = nameForServer(baseUrl, { profiles, taken });
   const changed = profiles.filter((profile) => bindKeylessServers([{ name, baseUrl, model }], profile));
   return { provider: `custom:${name}`, changed };
 }

@@ -1,15 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
-import {
-  customProviderEnvKey,
-  expectedEnvKeyForUrl,
-  hostDerivedEnvKeyForUrl,
-  providerNameKey,
-} from '../../shared/models/provider-keys.ts';
+import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl, providerNameKey } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord, listOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
-import { NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { getsOwnKeyOnly, NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -18,7 +13,6 @@ interface CustomProvider {
   model: string;
   baseUrl: string;
   apiKey: string;
-  keyEnv: string;
   apiMode: unknown;
 }
 
@@ -57,7 +51,6 @@ function loadCustomProviders(profile?: string): CustomProvider[] {
       model: text(entry.model),
       baseUrl: text(entry.base_url),
       apiKey: text(entry.api_key),
-      keyEnv: text(entry.key_env),
       apiMode: entry.api_mode,
     }))
     .filter(({ model, baseUrl }) => model && baseUrl);
@@ -77,17 +70,13 @@ function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   } catch {
     // The key stays in `config.yaml`, where the engine finds it too.
   }
-  const route = getsOwnKeyOnly(provider, profile)
-    ? { provider: `custom:${providerNameKey(name)}`, keyless: true as const }
+  // Under the plain name "custom" the engine would send the general keys to a server that was bound without them.
+  const bound = `custom:${providerNameKey(name)}`;
+  const route = getsOwnKeyOnly({ provider: bound, baseUrl }, profile)
+    ? { provider: bound, keyless: true as const }
     : { provider: 'custom' };
   const mode = apiMode === undefined ? {} : { apiMode };
   return [{ id: randomUUID(), name, ...route, model, baseUrl, ...mode, createdAt: Date.now() }];
-}
-
-/** Under the plain name "custom" the engine would send the general keys to a server that was bound without them. */
-function getsOwnKeyOnly({ name, apiKey, keyEnv }: CustomProvider, profile?: string): boolean {
-  if (apiKey) return apiKey === NO_KEY;
-  return keyEnv === customProviderEnvKey(name) && Boolean(readEnv(profile)[keyEnv]?.trim());
 }
 
 function copyKey({ name, baseUrl, apiKey }: CustomProvider, profile?: string): void {

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import { getModelConfig, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { addModel, keepKeysFromStrangers } from '../model-library/index.ts';
 import { useTestProfile } from '../models/profile.fixture.ts';
 import { followDeepSeekKey, savePersonalProvider } from './credentials.ts';
 
 const home = useTestProfile();
+const PROFILES = ['default', 'work'];
 const RELAY = 'https://relay.example/v1';
 
 test.each([
@@ -23,8 +25,71 @@ test.each([
 test('a provider is saved with its key, or not at all', () => {
   home.write('config.yaml', '# mine\n');
   const input = { provider: 'acme', baseUrl: 'https://llm.acme.example/v1', model: 'm' };
-  expect(() => savePersonalProvider({ ...input, key: 'a\0b' }, 'default')).toThrow('自配 Key 保存失败');
+  expect(() => savePersonalProvider({ ...input, key: 'a\0b' }, 'default', PROFILES)).toThrow('自配 Key 保存失败');
   expect(readConfigDocument()).toEqual({});
-  expect(savePersonalProvider({ ...input, key: 'secret' }, 'default')).toBe('custom:acme');
-  expect(readEnv()).toEqual({ ACME_API_KEY: 'secret' });
+  expect(savePersonalProvider({ ...input, key: 'secret' }, 'default', PROFILES).provider).toBe('custom:acme');
+  expect(readEnv()).toEqual({ CUSTOM_PROVIDER_ACME_KEY: 'secret' });
+});
+
+const urlOf = (name: string) => `https://llm.${name}.com.invalid/v1`;
+/** What the engine of a profile would send to the server: the row's key, else its variable's; a general one for neither. */
+function keyFor(baseUrl: string, profile: string): string {
+  const rows = readConfigDocument(profile).custom_providers as Record<string, string>[];
+  const { api_key, key_env = '' } = rows.find((row) => row.base_url === baseUrl) ?? {};
+  return api_key ?? (readEnv(profile)[key_env] || 'general');
+}
+const keysFor = (...names: string[]) => PROFILES.map((profile) => names.map((name) => keyFor(urlOf(name), profile)));
+const save = (name: string, key?: string) =>
+  savePersonalProvider({ provider: 'custom', baseUrl: urlOf(name), model: 'm', key }, 'default', PROFILES);
+
+test('a new server gets its own key or none, in every agent, until its variable has a value', () => {
+  for (const profile of ['', 'profiles/work/']) {
+    home.write(`${profile}config.yaml`, '# mine\n');
+    home.write(`${profile}.env`, 'COM_API_KEY=other\nOPENAI_API_KEY=openai\n');
+  }
+  const { provider, changed } = save('one', 'sk-one');
+  save('two');
+  expect(changed).toEqual(['work']);
+  expect(keysFor('one', 'two')).toEqual([
+    ['sk-one', 'no-key-required'],
+    ['no-key-required', 'no-key-required'],
+  ]);
+  addModel({ name: 'One', provider, baseUrl: urlOf('one'), model: 'm' }, 'default');
+  setEnvValue('CUSTOM_PROVIDER_LLM_ONE_COM_INVALID_KEY', 'by hand', 'work');
+  keepKeysFromStrangers('work');
+  expect(keysFor('one')).toEqual([['sk-one'], ['by hand']]);
+});
+
+test('names that would lead to one variable, or mean another server elsewhere, are told apart', () => {
+  home.write('config.yaml', '');
+  home.write('profiles/work/config.yaml', 'custom_providers: [{name: a-b.invalid, base_url: "https://other.invalid"}]');
+  const bind = (baseUrl: string) =>
+    savePersonalProvider({ provider: 'custom', baseUrl, model: 'm' }, 'default', PROFILES).provider;
+  expect(['https://a.b.invalid', 'https://a-b.invalid', 'https://a.b.invalid/'].map(bind)).toEqual([
+    'custom:a.b.invalid-443',
+    'custom:a-b.invalid-443-2',
+    'custom:a.b.invalid-443',
+  ]);
+});
+
+test('a server saved earlier goes on with its key, shared or general, until it gets another or can’t be used', () => {
+  const near = 'http://localhost:9000/v1';
+  const rows = [
+    ...['one', 'two', 'three'].map((name) => ({ name, base_url: urlOf(name), model: 'm', key_env: 'COM_API_KEY' })),
+    { name: 'near', base_url: near, model: 'm' },
+    { name: 'refused', base_url: urlOf('refused'), model: 'm', key_env: 'REFUSED_API_KEY' },
+  ];
+  home.write('config.yaml', JSON.stringify({ custom_providers: rows }));
+  home.write('.env', 'COM_API_KEY=shared\n');
+  for (const { name, base_url: baseUrl } of rows)
+    savePersonalProvider({ provider: `custom:${name}`, baseUrl, model: 'n' }, 'default', ['default']);
+  const keys = () => [...['one', 'two', 'three', 'refused'].map(urlOf), near].map((url) => keyFor(url, 'default'));
+  expect(keys()).toEqual(['shared', 'shared', 'shared', 'no-key-required', 'general']);
+
+  for (const [name, key] of [
+    ['one', 'sk-one'],
+    ['two', ''],
+  ] as const)
+    savePersonalProvider({ provider: `custom:${name}`, baseUrl: urlOf(name), model: 'm', key }, 'default', ['default']);
+  expect(keys()).toEqual(['sk-one', 'no-key-required', 'shared', 'no-key-required', 'general']);
 });

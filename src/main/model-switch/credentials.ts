@@ -13,7 +13,7 @@ import {
   setModelConfig,
 } from '../engine-files/index.ts';
 import { queueGatewayStop, restartGateway, runningGatewayProfiles } from '../gateway/index.ts';
-import { DEFAULT_MODELS, keepKeysFromStrangers } from '../model-library/index.ts';
+import { bindOwnServer, DEFAULT_MODELS, keepKeysFromStrangers } from '../model-library/index.ts';
 import { publishIfUnchanged, refusedChange } from '../shared-files/index.ts';
 
 /** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
@@ -39,13 +39,21 @@ export function followDeepSeekKey(hasKey: boolean, profile: string): void {
   setModelConfig({ ...route, baseUrl: relay, managedDefaultProof }, profile);
 }
 
-/** Saves a provider of the user's own with its key: both, or neither. Throws what the user is to read. */
-export function savePersonalProvider(input: PersonalProvider, profile: string): string {
+/**
+ * Saves a provider of the user's own with its key: both, or neither. Also answers which of the profiles have to take it
+ * over, so that none sends a new server the key of another. Throws what the user is to read.
+ */
+export function savePersonalProvider(
+  input: PersonalProvider,
+  profile: string,
+  profiles: readonly string[],
+): { provider: string; changed: string[] } {
   keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
-  const { configFile, before, content, provider, keyEnv } = planPersonalBinding(
+  const { configFile, before, content, provider, keyEnv, ownKeyOnly } = planPersonalBinding(
     input,
     profile,
-    managedProviderKeys(profile),
+    profiles.flatMap(managedProviderKeys),
+    profiles,
   );
   if (!publishIfUnchanged(configFile, before, content)) throw refusedChange('providersChanged');
   try {
@@ -54,7 +62,8 @@ export function savePersonalProvider(input: PersonalProvider, profile: string): 
     publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
     throw refusedChange('keyNotSaved', { cause });
   }
-  return provider;
+  const server = { name: provider.replace('custom:', ''), baseUrl: input.baseUrl, model: input.model.trim() };
+  return { provider, changed: ownKeyOnly ? bindOwnServer(server, profiles) : [] };
 }
 
 /** True when a new gateway answers. Else it is stopped rather than left open to the old key. */

@@ -142,8 +142,10 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
         return (await setDefault(route, named(profile), onlyIfUnconfigured)).ok;
       },
       async 'bind-personal-provider'(input, profile) {
-        const provider = savePersonalProvider(input, existing(profile));
-        if (!(await renew(named(profile)))) throw refusedChange('engineNotReady');
+        const own = existing(profile);
+        const { provider, changed } = savePersonalProvider(input, own, await listProfileNames());
+        const [isRenewed] = await Promise.all([own, ...changed.filter((it) => it !== own)].map(renew));
+        if (!isRenewed) throw refusedChange('engineNotReady');
         return provider;
       },
       'add-registry-model': (model, profile) => addStrangersModel(model, existing(profile)),

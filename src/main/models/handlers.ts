@@ -4,6 +4,7 @@ import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels } from '../cloud/index.ts';
 import {
   addCredentialPoolEntry,
+  boundEnvKey,
   getCredentialPool,
   getModelConfig,
   loadCommandSecrets,
@@ -25,7 +26,7 @@ export const createModelsHandlers = (
   local: {
     'get-model-config': (profile) => {
       const name = profileOrActive(profile);
-      const route = getModelConfig(name);
+      const route = { ...getModelConfig(name), keyVariable: boundEnvKey(getModelConfig(name).provider, name) };
       return isBoxModelRoute(route, name) ? { ...route, boxReadOnly: true } : route;
     },
     'get-model-vision-capability': (provider, model, baseUrl, profile, apiMode) =>

@@ -19,6 +19,7 @@ export {
 export { detectProviderFromUrl } from './detection.ts';
 export { goToProviders, type ProvidersErrand, providersErrand } from './go-to-providers.ts';
 export { KeyField } from './keys/key-field.tsx';
+export { lacksKey } from './lacks-key.ts';
 export { ModelField } from './model-field.tsx';
 export {
   isVisibleCredentialEntry,

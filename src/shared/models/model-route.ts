@@ -41,6 +41,14 @@ export interface ModelConfig extends ModelRoute {
   managedDefaultProof?: string;
 }
 
+/** The same as the page gets it. */
+export interface ActiveModelConfig extends ModelConfig {
+  /** A box on the network has published it. */
+  boxReadOnly?: true;
+  /** Where in `.env` the key of its server is kept. */
+  keyVariable?: string;
+}
+
 /** A session's choice of a route. It is complete but for what it leaves empty, and never inherits an API mode. */
 export interface ModelRouteOverride extends Partial<ModelRoute> {
   /** Also the empty text replaces the profile's endpoint. */

@@ -45,7 +45,8 @@ test.each([
   ['https://api.deepseek.com/v1', 'QUORVEL_BYOK_DEEPSEEK_API_KEY'],
   ['https://open.bigmodel.cn/api/paas/v4', 'QUORVEL_BYOK_GLM_API_KEY'],
   ['https://api.groq.com/openai/v1', 'GROQ_API_KEY'],
-])("the user's own key stays apart from the managed one: %s", (url, key) => {
+  ['https://llm.maker.com.invalid/v1', 'CUSTOM_PROVIDER_X_KEY'],
+])("the user's own key stays apart from the managed one, and each server's from the others': %s", (url, key) => {
   expect(personalEnvKeyForUrl('x', url)).toBe(key);
 });
 

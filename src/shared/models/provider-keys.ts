@@ -1,7 +1,7 @@
 import { SETTINGS_SECTIONS } from '../engine/credentials.ts';
 import { describeMemoryProvider, KNOWN_MEMORY_PROVIDERS } from '../engine/memory-providers.ts';
 import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
-import { PROVIDER_BASE_URLS, PROVIDER_ENV_KEYS, URL_KEY_MAP } from './providers.ts';
+import { PROVIDER_ENV_KEYS, URL_KEY_MAP } from './providers.ts';
 
 /** The key of every endpoint that no other rule names. */
 export const CUSTOM_API_KEY_ENV = 'CUSTOM_API_KEY';
@@ -36,8 +36,6 @@ export function isMistakenName(name: string, expected: string): boolean {
     ({ id, envKey }) => id === maker && envKey === expected.replace(PERSONAL_PREFIX, ''),
   );
 }
-
-const GLM_HOSTS = ['zhipu', 'zai'].map((provider) => hostOf(PROVIDER_BASE_URLS[provider] ?? ''));
 
 /** The `.env` key of the provider that serves the URL's host. */
 export function expectedEnvKeyForUrl(url: string): string {
@@ -91,6 +89,7 @@ export function customProviderEnvKey(name: string): string {
   return `CUSTOM_PROVIDER_${label}_KEY`;
 }
 
+/** Where the engine's user keeps the key of a server that no provider is bound to. Several servers can share it. */
 export function envKeyForCustomProvider(name: string, url: string): string {
   const expected = expectedEnvKeyForUrl(url);
   if (expected !== CUSTOM_API_KEY_ENV) return expected;
@@ -102,10 +101,13 @@ export function personalCredentialSlot(key: string): string {
   return MANAGED_CREDENTIAL_SLOTS.includes(key) ? PERSONAL_PREFIX + key : key;
 }
 
+/** Whether the server is none of a known vendor's, so that only its provider's name tells whose key it gets. */
+export const isOwnServer = (url: string): boolean => expectedEnvKeyForUrl(url) === CUSTOM_API_KEY_ENV;
+
+/** Where the key of a provider is kept that the user binds to an address. */
 export function personalEnvKeyForUrl(name: string, url: string): string {
-  const host = hostOf(url);
-  const key = host && GLM_HOSTS.includes(host) ? 'GLM_API_KEY' : envKeyForCustomProvider(name, url);
-  return personalCredentialSlot(key);
+  if (!isOwnServer(url)) return personalCredentialSlot(expectedEnvKeyForUrl(url));
+  return name.trim() ? customProviderEnvKey(name) : CUSTOM_API_KEY_ENV;
 }
 
 /** Whether the endpoint is on this machine or in a private network. The whole host counts: 10.evil.example isn't local. */

@@ -40,6 +40,8 @@ export interface ContextAccountChoice {
 /** A saved model as the pickers get it, with what is never stored. */
 export interface ListedModel extends SavedModel {
   linkedContextAccount?: ContextAccountChoice;
+  /** Where in `.env` the profile keeps the key of this row's server. */
+  keyVariable?: string;
   /** Published by a box on the network: it can be neither changed nor removed. */
   boxReadOnly?: true;
   boxSource?: { serialNumber: string; groupKey: string | null; siteName?: string; displayName?: string };

@@ -7,7 +7,7 @@ import { getConfigValue, readConfigDocument } from '../settings/config-file.ts';
 /** The `.env` key that should hold the credential of a route; nothing when the route needs none there. */
 export function expectedEnvKeyForModel(provider: string, baseUrl: string, profile?: string | null): string | undefined {
   const id = provider.trim().toLowerCase();
-  const account = providerAccounts(readConfigDocument(profile)).find((it) => routeNamesProvider(id, it));
+  const account = accountOf(id, profile);
   const { api_key: ownKey, key_env: keyName } = account?.fields ?? {};
   if (ownKey || hasKeyBesideModel(id, baseUrl, profile)) return undefined;
   if (typeof keyName === 'string' && keyName) return keyName;
@@ -16,6 +16,15 @@ export function expectedEnvKeyForModel(provider: string, baseUrl: string, profil
   const endpoint = baseUrl || account?.endpoint || '';
   if (!endpoint || isLocalBaseUrl(endpoint)) return undefined;
   return envKeyForCustomProvider(id === 'custom' ? '' : providerNameKey(id), endpoint);
+}
+
+const accountOf = (provider: string, profile?: string | null) =>
+  providerAccounts(readConfigDocument(profile)).find((it) => routeNamesProvider(provider, it));
+
+/** The `.env` key that the user's settings name for a provider of their own. */
+export function boundEnvKey(provider: string, profile?: string | null): string | undefined {
+  const keyName = provider.startsWith('custom:') && accountOf(provider, profile)?.fields.key_env;
+  return typeof keyName === 'string' && keyName ? keyName : undefined;
 }
 
 /** The profile's own route may carry its key in `config.yaml`. */

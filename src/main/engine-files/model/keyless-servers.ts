@@ -1,36 +1,16 @@
-import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { customProviderEnvKey, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { isMapping } from '../../shared-files/index.ts';
-import { addCommandSecrets } from '../keys/secrets.ts';
 import { editConfig, readConfigDocument } from '../settings/config-file.ts';
-import { readEnv } from '../settings/env-file.ts';
-import { isNamed, NO_KEY, namesForServer, withModel } from './personal-binding.ts';
+import { NO_KEY, withModel } from './personal-binding.ts';
+import { hasOwnKey, isAt, isNamed, providerRows } from './server-names.ts';
 
-/** A server that may get no key but one that was typed for it. */
+/** A server that may get no key but one that was given for it. */
 export interface KeylessServer {
   /** The NAME of its provider, "custom:NAME". */
   name: string;
   baseUrl: string;
   model: string;
-}
-
-const providersOf = (config: unknown): unknown[] => {
-  const rows = isMapping(config) ? config.custom_providers : undefined;
-  return Array.isArray(rows) ? rows : [];
-};
-
-const isAt = (row: unknown, baseUrl: string) => isMapping(row) && isSameEndpoint(row.base_url, baseUrl);
-
-/** A name that means this server, or nothing yet, in each of the profiles: they all share the saved models. */
-export function nameForKeylessServer(baseUrl: string, profiles: readonly string[], taken: readonly string[]): string {
-  const configs = profiles.map((profile) => readConfigDocument(profile));
-  const rows = configs.flatMap(providersOf);
-  const others = configs.flatMap(({ providers }) => (isMapping(providers) ? Object.keys(providers) : []));
-  const isFree = (name: string) =>
-    rows.every((row) => !isNamed(row, name) || isAt(row, baseUrl)) &&
-    ![...others, ...taken].some((other) => isNamed({ name: other }, name));
-  const name = namesForServer(baseUrl, rows.length + others.length + taken.length).find(isFree);
-  if (!name) throw new Error('provider-name-taken');
-  return name;
 }
 
 /**
@@ -39,25 +19,36 @@ export function nameForKeylessServer(baseUrl: string, profiles: readonly string[
  */
 export function bindKeylessServers(servers: readonly KeylessServer[], profile: string): boolean {
   if (servers.length === 0) return false;
-  const env: NodeJS.ProcessEnv = { ...process.env, ...readEnv(profile) };
-  addCommandSecrets(env, profile);
   return editConfig(
     profile,
     (config) => {
       for (const { name, baseUrl, model } of servers) {
-        const rows = providersOf(config.get([]));
+        const document = config.get([]);
+        const rows = isMapping(document) ? providerRows(document) : [];
         const index = rows.findIndex((row) => isNamed(row, name));
-        const { api_key: key, ...row } = isMapping(rows[index])
-          ? rows[index]
-          : { name, base_url: normalizeModelBaseUrl(baseUrl), model };
+        const { api_key: key, ...row } = (rows[index] ?? {
+          name,
+          base_url: normalizeModelBaseUrl(baseUrl),
+          model,
+        }) as Record<string, unknown>;
         if (!isAt(row, baseUrl)) continue;
-        const hasOwnKey = typeof row.key_env === 'string' && Boolean(env[row.key_env]?.trim());
-        const written = key === NO_KEY ? undefined : key;
-        const api_key = written || (hasOwnKey ? undefined : NO_KEY);
-        const next = { ...row, ...(api_key !== undefined && { api_key }), models: withModel(row.models, model) };
+        const next: Record<string, unknown> = { ...row, models: withModel(row.models, model) };
+        if (key && key !== NO_KEY) next.api_key = key;
+        else {
+          next.key_env = row.key_env || customProviderEnvKey(name);
+          if (!hasOwnKey(next, profile)) next.api_key = NO_KEY;
+        }
         config.set(['custom_providers', index < 0 ? rows.length : index], next);
       }
     },
     { create: true },
   );
+}
+
+/** Whether the profile has bound this route's server so that it gets no key but its own. */
+export function getsOwnKeyOnly({ provider, baseUrl }: Omit<ModelRoute, 'model'>, profile?: string): boolean {
+  const name = providerNameKey(provider);
+  const row = providerRows(readConfigDocument(profile)).find((it) => isNamed(it, name));
+  if (!row || !provider.startsWith('custom:') || !isAt(row, baseUrl)) return false;
+  return row.api_key === NO_KEY || (row.key_env === customProviderEnvKey(name) && hasOwnKey(row, profile));
 }

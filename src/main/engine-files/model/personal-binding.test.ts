@@ -29,6 +29,7 @@ test('a server whose row names a vendor’s key keeps it until it gets a key of 
   const [name, baseUrl] = ['api.anthropic.xyz', 'https://api.anthropic.xyz/v1'];
   const row = `{name: ${name}, base_url: "${baseUrl}", model: m, key_env: ANTHROPIC_API_KEY}`;
   home.write('config.yaml', `custom_providers:\n  - ${row}\n`);
+  home.write('.env', 'ANTHROPIC_API_KEY=k\n');
   const keyOf = (key?: string) =>
     planPersonalBinding({ provider: `custom:${name}`, baseUrl, model: 'm', key }, null, []).keyEnv;
   expect([keyOf(), keyOf('sk')]).toEqual(['ANTHROPIC_API_KEY', 'CUSTOM_PROVIDER_API_ANTHROPIC_XYZ_KEY']);

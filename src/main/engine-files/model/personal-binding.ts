@@ -1,12 +1,14 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
-import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import {
-  customProviderEnvKey,
+  envKeyForCustomProvider,
+  isLocalBaseUrl,
+  isOwnServer,
   personalCredentialSlot,
   personalEnvKeyForUrl,
   providerNameKey,
 } from '../../../shared/models/provider-keys.ts';
-import { profilePaths } from '../../profile-paths/index.ts';
+import { profileKey, profilePaths } from '../../profile-paths/index.ts';
 import {
   type FileImage,
   inYamlFile,
@@ -16,6 +18,8 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
+import { getSecret } from '../keys/secrets.ts';
+import { isNamed, nameForServer } from './server-names.ts';
 
 /** With this as its key the engine looks for no other. Without any it would try the general ones. */
 export const NO_KEY = 'no-key-required';
@@ -29,13 +33,19 @@ interface PersonalBindingPlan {
   provider: string;
   /** Where the key belongs in `.env`; it never gets into `content`. */
   keyEnv: string;
+  /** From now on the server gets this key or none, in every profile. */
+  ownKeyOnly: boolean;
 }
 
-/** Plans the `custom_providers` row of a provider of the user's own. Throws what the user is to read. */
+/**
+ * Plans the `custom_providers` row of a provider of the user's own. A new server gets a name that is free in all of
+ * `profiles`. Throws what the user is to read.
+ */
 export function planPersonalBinding(
   input: PersonalProvider,
   profile: string | null | undefined,
   boxKeys: readonly string[],
+  profiles: readonly string[] = [profileKey(profile)],
 ): PersonalBindingPlan {
   const { configFile } = profilePaths(profile);
   const model = input.model.trim();
@@ -46,7 +56,12 @@ export function planPersonalBinding(
   const rows = config.get('custom_providers') ?? [];
   if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 
-  const name = input.provider === 'custom' ? nameOfServer(input.baseUrl, rows) : providerNameKey(input.provider);
+  const isOwn = isOwnServer(input.baseUrl);
+  const wish = input.provider === 'custom' ? undefined : input.provider;
+  const name =
+    wish && !(isOwn && !wish.startsWith('custom:'))
+      ? providerNameKey(wish)
+      : nameForServer(input.baseUrl, { profiles, taken: boxKeys, profile: profileKey(profile), wish });
   if (!name) throw refusedChange('providerNameMissing');
   const named = rows.filter((row) => isNamed(row, name));
   if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
@@ -57,22 +72,16 @@ export function planPersonalBinding(
   const old = named[0];
   if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw refusedChange('providerElsewhere');
 
-  const keepsSlot = !input.key && typeof old?.key_env === 'string' && old.key_env !== '';
-  const keyEnv = keepsSlot
-    ? personalCredentialSlot(String(old.key_env))
-    : old && isKeptApart(old, name)
-      ? customProviderEnvKey(name)
-      : personalEnvKeyForUrl(name, input.baseUrl);
+  const saved = old && input.key === undefined ? keyInUse(old, name, input.baseUrl, profile) : undefined;
+  const keyEnv = saved ?? personalEnvKeyForUrl(name, input.baseUrl);
   const { api_key: clearKey, ...kept } = old ?? {};
-  // It goes without a key, and the variable that its address suggests may hold another server's.
-  const isKeyless = clearKey === NO_KEY && !input.key;
   const row = {
     ...kept,
-    ...(clearKey !== undefined && !input.key && { api_key: clearKey }),
+    ...(clearKey !== undefined && input.key === undefined && { api_key: clearKey }),
     name,
     base_url: baseUrl,
     model: kept.model || model,
-    ...(!isKeyless && { key_env: keyEnv }),
+    key_env: keyEnv,
     ...(input.apiMode && { api_mode: input.apiMode }),
     models: withModel(kept.models, model),
   };
@@ -81,31 +90,23 @@ export function planPersonalBinding(
     config.set(['custom_providers', index], row);
     return config.text();
   });
-  return { configFile, before, content, provider: `custom:${name}`, keyEnv };
+  const ownKeyOnly = isOwn && (!saved || clearKey === NO_KEY);
+  return { configFile, before, content, provider: `custom:${name}`, keyEnv, ownKeyOnly };
 }
 
-/** A key typed for such a server must not replace the one that another service has under the host's name. */
-const isKeptApart = (row: Readonly<Record<string, unknown>>, name: string) =>
-  row.api_key === NO_KEY || row.key_env === customProviderEnvKey(name);
-
-/** What a server may be called: by its host, then with the port, and after that with a number up to `others` more. */
-export function namesForServer(baseUrl: string, others: number): string[] {
-  const { hostname, port, protocol } = new URL(baseUrl);
-  const host = providerNameKey(hostname);
-  const withPort = `${host}-${port || (protocol === 'https:' ? 443 : 80)}`;
-  return [host, withPort, ...Array.from({ length: others }, (_, index) => `${withPort}-${index + 2}`)];
-}
-
-/** The first name that is this server's already, or nobody's. */
-function nameOfServer(baseUrl: string, rows: readonly unknown[]): string {
-  const names = namesForServer(baseUrl, rows.length);
-  const here = rows.filter((row) => isMapping(row) && isSameEndpoint(row.base_url, baseUrl));
-  const isIn = (some: readonly unknown[], name: string) => some.some((row) => isNamed(row, name));
-  return names.find((name) => isIn(here, name)) ?? names.find((name) => !isIn(rows, name)) ?? names[0] ?? '';
-}
-
-export function isNamed(row: unknown, name: string): boolean {
-  return isMapping(row) && typeof row.name === 'string' && providerNameKey(row.name) === name;
+/** The variable with which a saved server goes on; nothing for one that can't be used for want of a key. */
+function keyInUse(
+  row: Readonly<Record<string, unknown>>,
+  name: string,
+  baseUrl: string,
+  profile: string | null | undefined,
+): string | undefined {
+  const variable =
+    typeof row.key_env === 'string' && row.key_env
+      ? personalCredentialSlot(row.key_env)
+      : (row.api_key === NO_KEY ? personalEnvKeyForUrl : envKeyForCustomProvider)(name, baseUrl);
+  const needsNone = row.api_key || isLocalBaseUrl(baseUrl) || !isOwnServer(baseUrl);
+  return needsNone || getSecret(variable, profile) ? variable : undefined;
 }
 
 function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): boolean {

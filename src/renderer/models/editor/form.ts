@@ -85,9 +85,10 @@ export function vendorVariableOf({ provider }: ModelForm, row: ListedModel | und
 export const keyNameOf = ({ provider, name }: Pick<SavedModel, 'provider' | 'name'>) =>
   boundProviderName(provider) || name.trim();
 
-export function storedKeyOf(row: SavedModel, env: Readonly<Record<string, string>>): string | undefined {
+export function storedKeyOf(row: ListedModel, env: Readonly<Record<string, string>>): string | undefined {
   const name = keyNameOf(row);
-  // The variable that a stranger's host suggests may hold another service's key.
+  if (row.keyVariable) return env[row.keyVariable];
+  // The variable that its host suggests may hold another server's key.
   if (row.keyless) return env[customProviderEnvKey(name)];
   return [
     personalEnvKeyForUrl(name, row.baseUrl),

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/models/provider-keys.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { isCustomProvider, ownKeyAddress } from '../../providers/index.ts';
+import { isCustomProvider, lacksKey, ownKeyAddress, takesAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
 import { isNamedByCatalog, routeAddressOf } from '../library/rows.ts';
 import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
@@ -47,15 +47,19 @@ async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile
   const { provider, keyTouched } = form;
   const [baseUrl, key] = [form.baseUrl.trim(), form.key.trim()];
   const binding: PersonalProvider = { provider, baseUrl, model: form.model.trim(), apiMode: row?.apiMode };
-  if (!isCustomProvider(provider)) {
+  if (!takesAddress(provider)) {
     if (row?.managedEndpoint && row.provider === provider) return undefined;
     const address = ownKeyAddress(provider, await window.ostrelAPI.getEnv(profile));
     return address ? { ...binding, baseUrl: address } : undefined;
   }
-  if (!baseUrl || (row && !keyTouched && provider === 'custom')) return undefined;
+  if (!baseUrl) return undefined;
   // A name belongs to one address. The row that moves gets its new host's, and takes the key in its field along.
-  const hasMoved = provider !== 'custom' && row?.baseUrl && !isSameEndpoint(row.baseUrl, baseUrl);
+  const hasMoved = row?.baseUrl && !isSameEndpoint(row.baseUrl, baseUrl);
   if (hasMoved) return { ...binding, provider: 'custom', ...((keyTouched || key) && { key }) };
+  // A server that was saved without a provider of its own goes on so for as long as it can be used.
+  const isUnbound = row?.provider === provider && !provider.startsWith('custom:');
+  if (isUnbound && !keyTouched && !(await lacksKey(profile, { provider, model: row.model, baseUrl: row.baseUrl })))
+    return undefined;
   return keyTouched ? { ...binding, key } : binding;
 }
 

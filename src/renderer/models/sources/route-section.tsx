@@ -46,7 +46,7 @@ export function RouteSection({ editor, visible }: { editor: RouteEditor; visible
   if (status === 'unreadable') return <LoadFailure onRetry={editor.load}>{t('providers.loadFailed')}</LoadFailure>;
 
   function cancel() {
-    editor.cancel();
+    void editor.cancel();
     button.current?.focus();
   }
   const line = [draft.model, showsAddress(draft) && draft.baseUrl].filter(Boolean).join('  ·  ');

@@ -1,10 +1,11 @@
 import { explicitManagedProviderSlot } from '../../../shared/models/managed-route.ts';
-import { isSameEndpoint, type ModelConfig, type ModelRoute } from '../../../shared/models/model-route.ts';
 import {
-  CUSTOM_API_KEY_ENV,
-  customProviderEnvKey,
-  personalEnvKeyForUrl,
-} from '../../../shared/models/provider-keys.ts';
+  type ActiveModelConfig,
+  isSameEndpoint,
+  type ModelConfig,
+  type ModelRoute,
+} from '../../../shared/models/model-route.ts';
+import { envKeyForCustomProvider, isOwnServer, personalEnvKeyForUrl } from '../../../shared/models/provider-keys.ts';
 import {
   canonicalProviderBaseUrl,
   isProvidersAddress,
@@ -29,18 +30,15 @@ import { OPENAI_COMPATIBLE_BASE_URLS, PROVIDER_CARDS } from '../providers.ts';
 export type RouteDraft = Omit<ModelRoute, 'apiMode'>;
 
 /** The route that was in force when the editor last looked. */
-export interface ActiveRoute extends ModelConfig {
-  boxReadOnly?: true;
+export interface ActiveRoute extends ActiveModelConfig {
   /** Served by the managed relay, and so without a key of the user's. */
   managed: boolean;
-  /** The saved models whose servers get no key but one that was typed for them. */
-  keyless?: readonly SavedModel[];
 }
 
-export function activeRouteOf(config: ModelConfig, library: readonly SavedModel[]): ActiveRoute {
+export function activeRouteOf(config: ActiveModelConfig, library: readonly SavedModel[]): ActiveRoute {
   const isAtRelay = library.some((row) => row.managedEndpoint && isSameEndpoint(row.managedEndpoint, config.baseUrl));
   const managed = Boolean(explicitManagedProviderSlot(config.provider) && (config.managedDefaultProof || isAtRelay));
-  return { ...config, managed, keyless: library.filter((row) => row.keyless) };
+  return { ...config, managed };
 }
 
 export function draftOf({ provider, model, baseUrl }: ModelConfig): RouteDraft {
@@ -86,29 +84,25 @@ export function ledByAddress(draft: RouteDraft, active: ActiveRoute): RouteDraft
   return baseUrl ? { ...draft, provider, baseUrl } : draft;
 }
 
+const staysManaged = (draft: RouteDraft, active: ActiveRoute) => active.managed && staysAtServer(draft, active);
+
 /**
- * A new server that is known only by an IP address or as localhost gets the name of its key with its binding. Until then
- * the key stays out of `.env`: under the general name it would replace another, and go to every server without its own.
+ * Only its binding says how the key of a server of the user's own is called. Until then it stays out of `.env`: under a
+ * name that others share it would replace their key, and go to them.
  */
 export function keyWaitsForBinding(draft: RouteDraft, active: ActiveRoute, local: boolean): boolean {
-  return (
-    local && showsAddress(draft) && !staysAtServer(draft, active) && ownVariableAt(draft, active) === CUSTOM_API_KEY_ENV
-  );
-}
-
-function ownVariableAt(draft: RouteDraft, active: ActiveRoute): string {
-  const stranger = active.keyless?.find((row) => isSameEndpoint(row.baseUrl, draft.baseUrl));
-  if (stranger) return customProviderEnvKey(boundProviderName(stranger.provider));
-  return personalEnvKeyForUrl(boundProviderName(providerToBind(draft, active)), draft.baseUrl.trim());
+  return local && showsAddress(draft) && isOwnServer(draft.baseUrl) && !staysManaged(draft, active);
 }
 
 /** Where in `.env` the draft's key is kept; empty when it takes none, or has no place yet. */
 export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boolean): string {
   const { provider, baseUrl } = draft;
-  if (OAUTH_LOGIN_PROVIDERS.includes(provider) || (active.managed && staysAtServer(draft, active))) return '';
-  if (keyWaitsForBinding(draft, active, local)) return '';
-  if (showsAddress(draft)) return local ? ownVariableAt(draft, active) : resolveCompatEnvKey(baseUrl.trim());
-  return vendorKeyVariable(provider, local);
+  if (OAUTH_LOGIN_PROVIDERS.includes(provider) || staysManaged(draft, active)) return '';
+  if (!showsAddress(draft)) return vendorKeyVariable(provider, local);
+  if (!local) return resolveCompatEnvKey(baseUrl.trim());
+  if (!isOwnServer(baseUrl)) return personalEnvKeyForUrl('', baseUrl);
+  if (!staysAtServer(draft, active)) return '';
+  return active.keyVariable ?? envKeyForCustomProvider(boundProviderName(active.provider), baseUrl);
 }
 
 /** The fields that keep the draft from being a route. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ModelConfig } from '../../../shared/models/model-route.ts';
+import type { ActiveModelConfig } from '../../../shared/models/model-route.ts';
 import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { type RouteDraft, withProvider } from './draft.ts';
@@ -12,13 +12,14 @@ const BOUND = { provider: 'custom:localhost', model: 'small', baseUrl: HERE };
 const ROWS = ['flash', 'pro'].map((model) => ({ provider: 'deepseek', model, baseUrl: '', managedEndpoint: RELAY }));
 const WRITES = ['setEnv', 'bindPersonalProvider', 'setModelConfigDetailed', 'addModel'];
 
-async function open(first: ModelConfig, env: Record<string, string> = {}) {
+async function open(first: ActiveModelConfig, env: Record<string, string> = {}, readiness: object = { ok: true }) {
   const engine = { route: first };
   const addModel = vi.fn();
   const { asked } = stubApi({
     getEnv: () => env,
     setEnv: (key: string, value: string) => Boolean(Object.assign(env, { [key]: value })),
     listModels: () => ROWS,
+    validateChatReadiness: () => readiness,
     getModelConfig: () => engine.route,
     bindPersonalProvider: ({ provider }: RouteDraft) => `custom:${provider.replace('custom:', '')}`,
     setModelConfigDetailed(provider: string, model: string, baseUrl: string) {
@@ -48,28 +49,32 @@ test('the managed route stays managed: untouched when nothing is edited, by its 
 
 test('a typed key is stored first and goes with the binding', async () => {
   const editor = await open(BOUND);
-  editor.edit({ baseUrl: 'https://api.maker.example/v1' });
-  editor.keys.change(editor.keyVariable(), ' sk-new ');
+  editor.edit({ baseUrl: 'https://api.groq.com/openai/v1' });
+  editor.ownKeys.change(editor.keyVariable(), ' sk-new ');
   await editor.completeModelEdit();
   expect(editor.writes()).toEqual(WRITES);
   expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ key: 'sk-new' });
 });
 
-test('another address nearby gets a name of its own, and its key never stands under the general name', async () => {
-  const editor = await open(BOUND, { CUSTOM_API_KEY: 'for another server' });
-  editor.edit({ baseUrl: 'http://localhost:9001/v1', model: 'maker/large' });
-  expect(editor.keyVariable()).toBe('');
-  editor.holdKey('sk-new');
-  await Promise.all([editor.completeModelEdit(), editor.completeModelEdit()]);
-  expect(editor.writes()).toEqual(WRITES.slice(1));
-  expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ provider: 'custom', key: 'sk-new' });
-  expect(editor.calls('addModel')[0]?.[0]).toBe('large');
-  expect(editor.state.get()).toMatchObject({ editing: false, saved: true, waitingKey: '' });
-});
+test.each(['http://localhost:9001/v1', 'https://llm.maker.com.invalid/v1'])(
+  'another server gets a name of its own, and its key never stands under one that others share: %s',
+  async (baseUrl) => {
+    const editor = await open(BOUND, { CUSTOM_API_KEY: 'for another server', COM_API_KEY: 'for a third' });
+    editor.edit({ baseUrl, model: 'maker/large' });
+    expect(editor.keyVariable()).toBe('');
+    editor.holdKey('sk-new');
+    await Promise.all([editor.completeModelEdit(), editor.completeModelEdit()]);
+    expect(editor.writes()).toEqual(WRITES.slice(1));
+    expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ provider: 'custom', key: 'sk-new' });
+    expect(editor.calls('addModel')[0]?.[0]).toBe('large');
+    expect(editor.state.get()).toMatchObject({ editing: false, saved: true, waitingKey: undefined });
+  },
+);
 
 test('a mended key is bound once', async () => {
-  const editor = await open(BOUND, { CUSTOM_PROVIDER_LOCALHOST_KEY: 'wrong' });
-  editor.keys.change(editor.keyVariable(), 'right');
+  const editor = await open({ ...BOUND, keyVariable: 'SHARED_KEY' }, { SHARED_KEY: 'wrong' });
+  expect(editor.keyVariable()).toBe('SHARED_KEY');
+  editor.holdKey('right');
   await editor.completeModelEdit();
   await editor.completeModelEdit();
   expect(editor.calls('bindPersonalProvider')).toEqual([[{ ...BOUND, key: 'right' }, 'work']]);
@@ -130,21 +135,58 @@ test.each([
   expect(editor.calls('setModelConfigDetailed')).toHaveLength(1);
 });
 
-test('whoever cancels has the old key again, though the new one was saved already', async () => {
-  const route = { provider: 'openai', model: 'large', baseUrl: '' };
-  const env = { [(await open(route)).keyVariable()]: 'old' };
-  const editor = await open(route, env);
-  editor.keys.change(editor.keyVariable(), 'wrong');
+test('the server in force that chats refuse for want of a key is bound without one, and only then', async () => {
+  const editor = await open(BOUND, {}, { ok: false, code: 'MISSING_API_KEY' });
+  await editor.completeModelEdit();
+  expect(editor.calls('bindPersonalProvider')).toEqual([[BOUND, 'work']]);
+  const other = await open(BOUND);
+  await other.completeModelEdit();
+  expect(other.writes()).toEqual([]);
+});
+
+const VENDOR = { provider: 'openai', model: 'large', baseUrl: '' };
+type Keys = Awaited<ReturnType<typeof open>>;
+test.each<[string, (keys: Keys, env: Record<string, string>) => unknown, string]>([
+  ['takes back what its field was given', ({ ownKeys }) => ownKeys.change('OPENAI_API_KEY', 'wrong'), 'old'],
+  ['leaves what the card beside it was given', ({ keys }) => keys.change('OPENAI_API_KEY', 'new'), 'new'],
+  [
+    'takes back only its own part',
+    ({ keys, ownKeys }) => [keys.change('OPENAI_API_KEY', 'new'), ownKeys.change('OPENAI_API_KEY', 'newer')],
+    'new',
+  ],
+  [
+    'leaves what somebody else has stored since',
+    async ({ ownKeys, keys }, env) => {
+      ownKeys.change('OPENAI_API_KEY', 'wrong');
+      await keys.flush();
+      env.OPENAI_API_KEY = 'by hand';
+    },
+    'by hand',
+  ],
+])('cancelling an edit %s', async (_, type, left) => {
+  const env = { OPENAI_API_KEY: 'old' };
+  const editor = await open(VENDOR, env);
+  await type(editor, env);
   await editor.keys.flush();
-  expect(Object.values(env)).toEqual(['wrong']);
-  editor.cancel();
-  await editor.keys.flush();
-  expect(Object.values(env)).toEqual(['old']);
+  await editor.cancel();
+  expect(env).toEqual({ OPENAI_API_KEY: left });
+});
+
+test('while the keys can’t be read, there is nothing to edit, and nothing is written', async () => {
+  const getEnv = vi.fn().mockRejectedValueOnce(new Error('locked')).mockResolvedValue({ OPENAI_API_KEY: 'old' });
+  const { asked } = stubApi({ getEnv, getModelConfig: () => VENDOR, listModels: () => [] });
+  const editor = createRouteEditor('work', true);
+  await editor.load();
+  expect(editor.state.get().status).toBe('unreadable');
+  editor.open();
+  await editor.cancel();
+  expect(asked.mock.calls.filter(([name]) => WRITES.includes(name))).toEqual([]);
+  expect(editor.state.get()).toMatchObject({ status: 'ready', editing: false });
 });
 
 test('a reading that ends while the user types leaves what is typed', async () => {
   const editor = await open(BOUND);
-  editor.cancel();
+  await editor.cancel();
   editor.edit({ model: 'typed' });
   await editor.load();
   expect(editor.state.get().draft.model).toBe('typed');

@@ -1,7 +1,8 @@
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
-import { createProfileKeys } from '../keys/profile-keys.ts';
+import { createProfileKeys, type ProfileKeys } from '../keys/profile-keys.ts';
+import { lacksKey } from '../lacks-key.ts';
 import { type CommitFailure, createRouteCommit } from './commit.ts';
 import {
   type ActiveRoute,
@@ -18,8 +19,8 @@ interface RouteEditorState {
   status: 'loading' | 'ready' | 'unreadable';
   active: ActiveRoute;
   draft: RouteDraft;
-  /** Typed for a server whose key has no name yet. */
-  waitingKey: string;
+  /** Typed for a server that gets it with its binding. Until something is typed, the stored key is shown. */
+  waitingKey?: string;
   /** The draft is the user's: no reading replaces it. */
   editing: boolean;
   /** "waiting": for a running answer to end. */
@@ -41,7 +42,6 @@ export function createRouteEditor(profile: string, local: boolean) {
     status: 'loading',
     active: NO_ROUTE,
     draft: draftOf(NO_ROUTE),
-    waitingKey: '',
     editing: false,
     missing: [],
     saved: false,
@@ -53,15 +53,19 @@ export function createRouteEditor(profile: string, local: boolean) {
   /** An attempt that failed may have left another route than `active`. */
   let attempted = false;
 
-  /** As they were before the edit: a key saves itself while it is typed. By the names that the edit has shown. */
-  const keysBefore = new Map<string, string>();
-
   const keyVariable = () => keyVariableOf(state.get().draft, state.get().active, local);
 
-  function noteKey(): void {
-    const variable = keyVariable();
-    if (variable && !keysBefore.has(variable)) keysBefore.set(variable, keys.values.get()[variable] ?? '');
-  }
+  /** What the editor's own field has stored, by variable: a key saves itself while it is typed. */
+  const given = new Map<string, { before: string; typed: string }>();
+  /** The keys for that field. The page has others for the same variables, and what they store is none of the edit's. */
+  const ownKeys: ProfileKeys = {
+    ...keys,
+    change(variable, typed) {
+      const [current = '', last] = [keys.values.get()[variable], given.get(variable)];
+      given.set(variable, { before: last?.typed === current ? last.before : current, typed });
+      keys.change(variable, typed);
+    },
+  };
 
   async function load(): Promise<void> {
     if (state.get().committing) return;
@@ -75,37 +79,44 @@ export function createRouteEditor(profile: string, local: boolean) {
     library = rows;
     const { editing, status } = state.get();
     if (editing) return;
-    if (!config) return set({ status: status === 'ready' ? status : 'unreadable' });
-    const failure = hasKeys ? undefined : 'saveFailed';
-    set({ status: 'ready', active: activeRouteOf(config, rows), draft: draftOf(config), failure });
+    if (!config || !hasKeys) return set({ status: status === 'ready' ? status : 'unreadable' });
+    set({ status: 'ready', active: activeRouteOf(config, rows), draft: draftOf(config) });
   }
 
   function edit(changes: Partial<RouteDraft>): void {
-    const { draft, missing, editing } = state.get();
+    const { draft, missing } = state.get();
     const next = { ...draft, ...changes };
-    if (!editing) keysBefore.clear();
     set({ draft: next, editing: true, missing: missing.filter((field) => missingIn(next).includes(field)) });
-    noteKey();
   }
 
   const holdKey = (waitingKey: string) => set({ waitingKey });
 
   /** A box's route can't be changed, only replaced by one of the user's own. */
   function open(): void {
+    if (state.get().status !== 'ready') return;
     if (state.get().active.boxReadOnly) set({ active: NO_ROUTE, draft: { ...draftOf(NO_ROUTE), provider: 'custom' } });
     set({ editing: true, saved: false });
-    keysBefore.clear();
-    noteKey();
   }
 
-  function cancel(): void {
+  /** Where something else stands by now, somebody else has put it there. */
+  async function takeKeysBack(): Promise<void> {
+    const taken = [...given];
+    given.clear();
     // After half a switch, the new key may be the one in force.
-    const changed = attempted ? [] : [...keysBefore].filter(([key, before]) => keys.values.get()[key] !== before);
-    for (const [key, before] of changed) keys.change(key, before);
-    void keys.flush();
+    if (attempted || taken.length === 0) return;
+    await keys.flush();
+    if (!(await keys.load(true))) return;
+    for (const [variable, { before, typed }] of taken)
+      if (keys.values.get()[variable]?.trim() === typed.trim()) keys.change(variable, before);
+    await keys.flush();
+  }
+
+  async function cancel(): Promise<void> {
+    const done = takeKeysBack();
     attempted = false;
-    set({ editing: false, draft: draftOf(state.get().active), waitingKey: '', missing: [], failure: undefined });
-    void load();
+    set({ editing: false, draft: draftOf(state.get().active), waitingKey: undefined, missing: [], failure: undefined });
+    await done;
+    await load();
   }
 
   async function save(): Promise<CommitFailure | undefined> {
@@ -114,8 +125,10 @@ export function createRouteEditor(profile: string, local: boolean) {
     const env = keys.values.get();
     const variable = keyVariable();
     const storedKey = keys.hasSavedChange(variable) ? env[variable]?.trim() : undefined;
-    const typedKey = (keyWaitsForBinding(draft, active, local) && waitingKey.trim()) || storedKey;
-    const plan = planRoute({ draft, active, library, env, typedKey });
+    const isOwnServers = keyWaitsForBinding(draft, active, local);
+    const typedKey = isOwnServers ? waitingKey?.trim() : storedKey;
+    const isRefused = isOwnServers && (await lacksKey(profile));
+    const plan = planRoute({ draft, active, library, env, typedKey, isRefused });
     if (plan.unchanged && !attempted) return undefined;
 
     attempted = true;
@@ -123,7 +136,9 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (!outcome.ok) return outcome.code;
     attempted = false;
     keys.forgetChange(variable);
-    set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), waitingKey: '', saved: true });
+    given.clear();
+    const next = { active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route) };
+    set({ ...next, waitingKey: undefined, saved: true });
     return undefined;
   }
 
@@ -143,5 +158,5 @@ export function createRouteEditor(profile: string, local: boolean) {
     return !failure;
   }
 
-  return { profile, local, keys, state, keyVariable, load, edit, holdKey, open, cancel, completeModelEdit };
+  return { profile, local, keys, ownKeys, state, keyVariable, load, edit, holdKey, open, cancel, completeModelEdit };
 }

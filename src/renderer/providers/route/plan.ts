@@ -20,6 +20,8 @@ interface RouteEdit {
   env: CredentialValues;
   /** The key of the draft's field, if the user has changed it. */
   typedKey?: string;
+  /** The server in force can't be used until it has a key, or is bound without one. */
+  isRefused?: boolean;
 }
 
 export interface RoutePlan {
@@ -32,7 +34,7 @@ export interface RoutePlan {
 }
 
 /** What "Done" has to do for an edit. */
-export function planRoute({ draft: typed, active, library, env, typedKey }: RouteEdit): RoutePlan {
+export function planRoute({ draft: typed, active, library, env, typedKey, isRefused }: RouteEdit): RoutePlan {
   const draft = ledByAddress(typed, active);
   const [model, baseUrl] = [draft.model.trim(), draft.baseUrl.trim()];
   const vendorAddress = ownKeyAddress(draft.provider, env);
@@ -40,7 +42,7 @@ export function planRoute({ draft: typed, active, library, env, typedKey }: Rout
     const isUnbound = providerChoice(active.provider) === draft.provider;
     const hasUnreadKey = isUnbound && vendorAddress && isSameEndpoint(vendorAddress, baseUrl);
     const hasNewKey = showsAddress(typed) && typedKey !== undefined;
-    if (active.managed || !(hasUnreadKey || hasNewKey)) return onSameServer(model, active, library);
+    if (active.managed || !(hasUnreadKey || hasNewKey || isRefused)) return onSameServer(model, active, library);
   }
   const provider = isCompatibleProvider(draft.provider) ? 'custom' : draft.provider;
   const plan: RoutePlan = { route: { provider, model, baseUrl }, addsRow: true };

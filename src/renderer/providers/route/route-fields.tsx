@@ -19,7 +19,7 @@ interface RouteFieldsProps {
 /** Provider, address, key and model. They stand in a `Form` that sends with `editor.completeModelEdit`. */
 export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const { t } = useI18n();
-  const { profile, local, keys, edit } = editor;
+  const { profile, local, ownKeys: keys, edit } = editor;
   const { draft, active, waitingKey, missing, committing, status } = useStore(editor.state);
   const { provider, model, baseUrl } = draft;
   // The key lists models only at the address for which it was typed, never at one that is half typed after it.
@@ -29,6 +29,8 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
 
   const hasAddress = showsAddress(draft);
   const variable = keyVariableOf(draft, active, local);
+  const isWaiting = keyWaitsForBinding(draft, active, local);
+  const storedKey = useStore(keys.values, (all) => all[variable] ?? '');
   const errorOf = (field: keyof RouteDraft) => (missing.includes(field) ? t(`providers.missing.${field}`) : undefined);
 
   function onKeyTyped(key: string): void {
@@ -49,7 +51,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
           />
         </Field>
       )}
-      {variable && (
+      {variable && !isWaiting && (
         <KeyField
           key={variable}
           name="key"
@@ -61,13 +63,16 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
           onTyped={onKeyTyped}
         />
       )}
-      {keyWaitsForBinding(draft, active, local) && (
-        <Field label={t('settings.apiKeyPlaceholder')} help={t('providers.waitingKeyHint')}>
+      {isWaiting && (
+        <Field
+          label={t('settings.apiKeyPlaceholder')}
+          help={storedKey ? t('providers.keyHint', { envVar: variable }) : t('providers.waitingKeyHint')}
+        >
           <SecretInput
             name="key"
             className="code"
             placeholder="sk-..."
-            value={waitingKey}
+            value={waitingKey ?? storedKey}
             onChange={({ target }) => {
               editor.holdKey(target.value);
               onKeyTyped(target.value);

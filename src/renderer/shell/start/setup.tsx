@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { RouteFields, RouteNotice, showsAddress, useRouteEditor } from '../../providers/index.ts';
+import { lacksKey, RouteFields, RouteNotice, showsAddress, useRouteEditor } from '../../providers/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button, Form, LoadFailure, SubmitButton } from '../../ui/index.ts';
 import { OstrelLogo } from './logo.tsx';
@@ -16,16 +16,15 @@ export default function Setup({ profile, onComplete }: SetupProps) {
   const { t } = useI18n();
   const editor = useRouteEditor({ profile });
   const { status, committing, draft } = useStore(editor.state);
-  const [lacksKey, setLacksKey] = useState(false);
+  const [isRefused, setIsRefused] = useState(false);
 
   async function save(): Promise<void> {
     const variable = showsAddress(draft) ? '' : editor.keyVariable();
     const isKeyless = variable !== '' && !editor.keys.values.get()[variable]?.trim();
-    setLacksKey(isKeyless);
+    setIsRefused(isKeyless);
     if (isKeyless || !(await editor.completeModelEdit())) return;
-    // Whether an address needs a key, only the main process can tell. A check that can't run stops nobody.
-    const readiness = await window.ostrelAPI.validateChatReadiness(profile).catch(() => undefined);
-    if (readiness?.ok === false && readiness.code === 'MISSING_API_KEY') setLacksKey(true);
+    if (await lacksKey(profile))
+      setIsRefused(true); // Only the main process can tell whether an address needs one.
     else onComplete();
   }
 
@@ -40,7 +39,7 @@ export default function Setup({ profile, onComplete }: SetupProps) {
         <Form className="stack" onSubmit={save}>
           <RouteFields editor={editor} />
           <RouteNotice editor={editor} />
-          {lacksKey && <Banner tone="bad">{t('setup.missingApiKey')}</Banner>}
+          {isRefused && <Banner tone="bad">{t('setup.missingApiKey')}</Banner>}
           {status === 'unreadable' && <LoadFailure onRetry={editor.load}>{t('providers.loadFailed')}</LoadFailure>}
           <div className="do">
             <SubmitButton kind="primary" size="large" busy={committing !== undefined}>
