@@ -197,6 +197,14 @@ export interface Secrets {
   decrypt(bytes: Uint8Array): string;
 }
 
+/** The desktop's own settings of proxies: "PROXY host:port" and the like by scheme, or '' for none. */
+export interface DesktopProxies {
+  http: string;
+  https: string;
+  /** Hosts that go without, as this system writes them. */
+  except: string[];
+}
+
 export interface System {
   openAddress(url: string): Promise<void>;
   /** Error text, or '' when the file was opened. */
@@ -208,6 +216,8 @@ export interface System {
   askMicrophone(): Promise<boolean>;
   /** "DIRECT", "PROXY host:port" or another answer of the system. */
   proxyFor(url: string): Promise<string>;
+  /** Nothing where the desktop gave no answer. */
+  desktopProxies(): Promise<DesktopProxies | undefined>;
 }
 
 export interface WebViewOptions {

@@ -1,6 +1,6 @@
 import type { Platform } from '../../platform/types.ts';
 import { provideSecureStorage, readySafeStorage } from '../accounts/index.ts';
-import { findSystemProxyWith, keepReasoningPreferenceIn, keepRemoteKeyIn } from '../engine-files/index.ts';
+import { findDesktopProxiesWith, keepReasoningPreferenceIn, keepRemoteKeyIn } from '../engine-files/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { explainRemoteErrorsIn } from '../remote/index.ts';
@@ -52,7 +52,7 @@ export function createDesktop(platform: Platform, fallbacks: Fallbacks): Desktop
     keepReasoningPreferenceIn(app.userData);
     keepLocaleIn(app.userData);
     keepPageItemsIn(app.userData);
-    findSystemProxyWith(system.proxyFor);
+    findDesktopProxiesWith(system.desktopProxies);
     serveChannels(platform, fallbacks, subsystems);
     app.onAllWindowsClosed(() => {
       if (!app.outlivesWindow) app.quit();

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { runOstrelDoctor } from '../diagnostics/reports.ts';
 import { createProviderSignIn } from '../engine-commands/provider-sign-in.ts';
-import { findSystemProxyWith, loadCommandSecrets, runEngineCommand } from '../engine-files/index.ts';
+import { findDesktopProxiesWith, loadCommandSecrets, runEngineCommand } from '../engine-files/index.ts';
 import { runInstall } from '../install/installer/run-install.ts';
 import { runMcpCommand } from '../mcp/command.ts';
 import { runnersIn } from '../messaging/runner.ts';
@@ -55,7 +55,8 @@ test.runIf(process.platform === 'linux').each([
   for (const name of ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy'])
     for (const spelling of [name, name.toUpperCase()]) vi.stubEnv(spelling, '');
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  findSystemProxyWith(async () => 'PROXY desktop.example:2');
+  const route = 'PROXY desktop.example:2';
+  findDesktopProxiesWith(async () => ({ http: route, https: route, except: [] }));
   const own = source === "the profile's own" ? `network: {http_proxy: "${proxy}"}\n` : '';
   home.write('config.yaml', `${own}secrets: {command: [vault]}\n`);
   home.write('.env', source.includes('.env') ? `HTTPS_PROXY=${proxy}\n` : '');

@@ -79,7 +79,7 @@ export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settin
 export { findFileFaults } from './settings/file-faults.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
 export { editPlatformSwitch, getPlatformEnabled, platformSwitchesOf } from './settings/platform-switches.ts';
-export { environmentFinisher, type FinishEnvironment, findSystemProxyWith, withProxy } from './settings/proxy.ts';
+export { environmentFinisher, type FinishEnvironment, findDesktopProxiesWith, withProxy } from './settings/proxy.ts';
 export { keepReasoningPreferenceIn } from './settings/reasoning-language.ts';
 export {
   getReasoningOverrides,

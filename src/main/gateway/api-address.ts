@@ -3,6 +3,7 @@ import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
 import { normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
 import { getApiServerKey, getConnectionConfig } from '../engine-files/index.ts';
+import { agentFor } from '../network/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import { getExistingProfilePort, getProfilePort } from './ports.ts';
 
@@ -43,8 +44,9 @@ export const capabilityCacheKey = (url: string, headers: Record<string, string>)
 /** Whether anybody answers there. It says nothing of who does, so the request carries no key. Never rejects. */
 export async function answersHealth(baseUrl: string): Promise<boolean> {
   try {
-    const get = baseUrl.startsWith('https:') ? getHttps : getHttp;
-    const request = get(`${baseUrl}/health`, { agent: false, signal: AbortSignal.timeout(HEALTH_LIMIT_MS) });
+    const url = new URL(`${baseUrl}/health`);
+    const get = url.protocol === 'https:' ? getHttps : getHttp;
+    const request = get(url, { agent: agentFor(url), signal: AbortSignal.timeout(HEALTH_LIMIT_MS) });
     const [{ statusCode }] = (await once(request, 'response')) as [IncomingMessage];
     request.on('error', () => {}).destroy(); // the status is all that is wanted
     return statusCode === 200;

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { textWhenFree } from '../../platform/files/index.ts';
 import {
   isSameEndpoint,
@@ -12,12 +11,10 @@ import { isRecord, textOf } from '../../shared/record.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { changeSharedFile, parseJson, setAside } from '../shared-files/index.ts';
 
-const modelsFile = () => join(enginePaths.OSTREL_HOME, 'models.json');
-
 /** The saved models in file order, duplicates included. A file that can't be read holds none. */
 export function readStoredModels(): SavedModel[] {
   try {
-    return (parseRows(textWhenFree(modelsFile())) ?? []).flatMap((row) => normalizeSavedModel(row) ?? []);
+    return (parseRows(textWhenFree(enginePaths.SAVED_MODELS)) ?? []).flatMap((row) => normalizeSavedModel(row) ?? []);
   } catch {
     // No library yet, or one that nobody can open: the pickers then show what the profile itself has.
     return [];
@@ -36,7 +33,7 @@ export function readModels({ preserveDuplicates = false } = {}): SavedModel[] {
   return preserveDuplicates ? rows : dedupeSavedModels(rows);
 }
 
-export const libraryExists = () => existsSync(modelsFile());
+export const libraryExists = () => existsSync(enginePaths.SAVED_MODELS);
 
 /** The rows with the first one of that id replaced. */
 export function withRow(rows: SavedModel[], row: SavedModel): SavedModel[] {
@@ -50,7 +47,7 @@ export function withRow(rows: SavedModel[], row: SavedModel): SavedModel[] {
  * can't read go back as they were, behind the others.
  */
 export function changeModels(change: (rows: SavedModel[]) => readonly SavedModel[]): void {
-  const file = modelsFile();
+  const file = enginePaths.SAVED_MODELS;
   changeSharedFile(file, (text) => {
     const stored = parseRows(text);
     if (!stored && text?.trim()) console.warn('[models] the library can not be read; kept as', setAside(file, text));

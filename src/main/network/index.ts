@@ -1,6 +1,7 @@
 /** The way of the application's own requests to the network. */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
+import { isExcepted } from '../../shared/engine/proxy-exceptions.ts';
 import { environmentFinisher, withProxy } from '../engine-files/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 
@@ -14,13 +15,26 @@ const keptAgents = new Map<string, HttpAgent>();
  * An agent for the same proxy as `fetch`, unless that is SOCKS: Node's agents don't speak it, and go directly.
  * With `kept` it shares connections that stay open; else it makes a new one.
  */
-export function agentFor({ protocol }: URL, { kept = false } = {}): HttpAgent {
+export function agentFor({ protocol, hostname }: URL, { kept = false } = {}): HttpAgent {
   const Agent = protocol === 'https:' ? HttpsAgent : HttpAgent;
-  const proxyEnv = inForce?.proxyEnv;
+  const isDirect = isExcepted(hostname, exceptions());
+  const proxyEnv = isDirect ? undefined : inForce?.proxyEnv;
   if (!kept) return new Agent({ proxyEnv });
-  const agent = keptAgents.get(protocol) ?? new Agent({ ...KEPT, proxyEnv });
-  keptAgents.set(protocol, agent);
+  const way = `${protocol} ${isDirect}`;
+  const agent = keptAgents.get(way) ?? new Agent({ ...KEPT, proxyEnv });
+  keptAgents.set(way, agent);
   return agent;
+}
+
+const exceptions = () => inForce?.proxyEnv.no_proxy?.split(',') ?? [];
+
+/** Before `fetch` goes to an address that was only just typed: Node reads fewer exceptions than people write. */
+export function heedExceptions(address: string): void {
+  const host = URL.parse(address)?.hostname ?? '';
+  const except = exceptions();
+  if (!except.includes(host) && isExcepted(host, except)) {
+    apply({ ...inForce?.proxyEnv, no_proxy: [...except, host].join() });
+  }
 }
 
 /** The proxy for this address, if that is what couldn't be connected to. */

@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { afterAll, expect, test } from 'vitest';
-import { environmentFinisher, findSystemProxyWith } from '../engine-files/index.ts';
+import { afterAll, expect, test, vi } from 'vitest';
+import { environmentFinisher, findDesktopProxiesWith } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
-import { agentFor, followProxy, silentProxy } from './index.ts';
+import { agentFor, followProxy, heedExceptions, silentProxy } from './index.ts';
 
 const home = useTestHome();
 /** As a proxy it is asked for whole addresses, as a server for paths. */
@@ -43,12 +43,26 @@ test('a proxy that doesn’t answer is told from a server that doesn’t', async
   ]);
 });
 
-test("without one of its own the desktop's counts, and not for a model that it excepts", async () => {
-  findSystemProxyWith(async (address) => (address.includes('.lan') ? 'DIRECT' : 'PROXY proxy.example:3128'));
-  home.write('config.yaml', 'model: {base_url: "http://gpu.lan/v1"}\n');
+test('an address that was only just typed is reached directly where it is excepted', async () => {
+  vi.stubEnv('no_proxy', '*-intern.invalid');
+  home.write('config.yaml', `network: {http_proxy: "${host}"}\n`);
   await followProxy();
-  expect((await environmentFinisher())({})).toMatchObject({
-    HTTPS_PROXY: 'http://proxy.example:3128',
-    no_proxy: expect.stringContaining('gpu.lan'),
-  });
+  await expect(asked('http://gpu-intern.invalid/')).rejects.toThrow('ENOTFOUND');
+  expect(await fetched('http://gpu-intern.invalid/')).toContain('gpu-intern');
+  heedExceptions('http://gpu-intern.invalid/');
+  await expect(fetched('http://gpu-intern.invalid/')).rejects.toThrow();
+  expect(await fetched('http://made-up.invalid/')).toContain('made-up');
+});
+
+test("the desktop's proxy counts, never for a company's own server, whichever profile starts", async () => {
+  const route = 'PROXY proxy.example:3128';
+  findDesktopProxiesWith(async () => ({ http: route, https: route, except: ['*-intern.example', '10.0.0.0/8'] }));
+  home.write('config.yaml', 'model: {base_url: "http://gpu-intern.example/v1"}\n');
+  home.write('profiles/two/config.yaml', 'custom_providers: [{base_url: "http://10.1.2.3/v1"}]\n');
+  home.write('models.json', '[{"baseUrl":"https://saved-intern.example/v1"}]');
+  const [one, two] = await Promise.all(['default', 'two'].map((profile) => environmentFinisher(profile)));
+  expect(one?.({})).toMatchObject({ HTTPS_PROXY: 'http://proxy.example:3128' });
+  const direct = ['127.0.0.1', 'localhost', '::1', '*-intern.example', '10.0.0.0/8'];
+  expect(one?.({}).no_proxy?.split(',')).toEqual([...direct, 'gpu-intern.example', 'saved-intern.example']);
+  expect(two?.({}).no_proxy?.split(',')).toEqual([...direct, '10.1.2.3', 'saved-intern.example']);
 });

@@ -29,6 +29,10 @@ export const enginePaths = {
   get OSTREL_SCRIPT(): string {
     return join(this.OSTREL_REPO, 'ostrel');
   },
+  /** The model library, which all profiles share. */
+  get SAVED_MODELS(): string {
+    return join(this.OSTREL_HOME, 'models.json');
+  },
   get PROFILES_DIR(): string {
     return join(this.OSTREL_HOME, 'profiles');
   },

@@ -2,7 +2,7 @@ import type { Host } from '../browser/host.ts';
 import { evaluate } from '../browser/page-target.ts';
 import type { AppWindow, System } from '../types.ts';
 import { openAddress, openFile, reveal } from './open.ts';
-import { proxyFor } from './proxy.ts';
+import { desktopProxies, proxyFor } from './proxy.ts';
 
 interface SystemOptions {
   hostOf(window: AppWindow | undefined): Promise<Host> | null;
@@ -21,6 +21,7 @@ export function createSystem({ hostOf }: SystemOptions): System {
     openFile,
     reveal,
     proxyFor,
+    desktopProxies,
     async copy(window, text, html) {
       const host = await hostOf(window);
       // The browser lets only a focused page write to the clipboard.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fromEnvironment, isExcepted, readGsettings, readRegistry, readScutil } from './proxy.ts';
+import { fromEnvironment, readGsettings, readRegistry, readScutil } from './proxy.ts';
 
 test.each([
   [{ HTTPS_PROXY: 'http://proxy.lan' }, 'PROXY proxy.lan:80'],
@@ -10,19 +10,6 @@ test.each([
   [{ http_proxy: 'http://proxy.lan' }, undefined],
 ])('the environment %j means "%s" for secure addresses', (env, route) => {
   expect(fromEnvironment('https', env)?.route).toBe(route);
-});
-
-test.each([
-  ['localhost', [], true],
-  ['api.example.com', ['example.com'], true],
-  ['api.example.com', [' .example.com:443'], true],
-  ['notexample.com', ['example.com'], false],
-  ['192.168.1.7', ['192.168.*'], true],
-  ['box', ['<local>'], true],
-  ['box.lan', ['<local>', ''], false],
-  ['anything.com', ['*'], true],
-])('%s is excepted by %j: %s', (host, except, expected) => {
-  expect(isExcepted(host, except)).toBe(expected);
 });
 
 test('the systems’ own settings are read', () => {
@@ -49,4 +36,6 @@ org.gnome.system.proxy.https port 8080`;
     ProxyServer    REG_SZ    http=a.lan:1;https=b.lan:2
     ProxyOverride    REG_SZ    *.lan;<local>\r\n`;
   expect(readRegistry(windows, 'https')).toEqual({ route: 'PROXY b.lan:2', except: ['*.lan', '<local>'] });
+  const withScheme = windows.replace('http=a.lan:1;https=b.lan:2', 'http://proxy.lan:8080');
+  expect(readRegistry(withScheme, 'https')?.route).toBe('PROXY proxy.lan:8080');
 });

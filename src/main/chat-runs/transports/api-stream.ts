@@ -5,6 +5,7 @@ import { text as readText } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { chatToolEventFromPayload } from '../../../shared/chat/tool-event.ts';
 import { isRecord, textOf } from '../../../shared/record.ts';
+import { agentFor } from '../../network/index.ts';
 import { field } from '../../processes/index.ts';
 import { parseJson } from '../../shared-files/index.ts';
 import { reachApi } from '../api.ts';
@@ -74,7 +75,8 @@ function poster(base: string, authorization: Record<string, string>, signal: Abo
   return async (path, body) => {
     signal.throwIfAborted();
     // A connection of its own: one kept from before may lead to a gateway that has ended.
-    const request = open(base + path, { method: 'POST', headers, signal, agent: false }).end(JSON.stringify(body));
+    const url = new URL(base + path);
+    const request = open(url, { method: 'POST', headers, signal, agent: agentFor(url) }).end(JSON.stringify(body));
     const [answer] = (await once(request, 'response')) as [IncomingMessage];
     request.on('error', () => {}); // from here on the answer tells of it
     if (answer.statusCode === 200) return answer;

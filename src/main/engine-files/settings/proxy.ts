@@ -1,43 +1,37 @@
-import { BUILD_SETTINGS } from '../../../shared/build-settings.ts';
+import type { DesktopProxies } from '../../../platform/types.ts';
 import { NETWORK_KEYS, proxyAddress } from '../../../shared/engine/proxy.ts';
+import { normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
+import { enginePaths, profilePaths } from '../../profile-paths/index.ts';
+import { createCachedReader } from '../../shared-files/index.ts';
 import { getConfigValue } from './config-file.ts';
 import { readDesktopConfig } from './desktop-config.ts';
 import { readEnv } from './env-file.ts';
-import { addressOfRoute, NO_SYSTEM_PROXY, proxiesIn, proxyVariables } from './proxy-variables.ts';
+import { hostsIn, proxiesIn, proxyVariables } from './proxy-variables.ts';
 
 /** Asking the desktop takes a program, and a profile's processes start together. */
-const ROUTES_KEPT_MS = 30_000;
+const KEPT_MS = 5000;
 
-let proxyFor: ((address: string) => Promise<string>) | undefined;
-const routes = new Map<string, { at: number; route: Promise<string> }>();
-let system = NO_SYSTEM_PROXY;
+type AskDesktop = () => Promise<DesktopProxies | undefined>;
+
+let askDesktop: AskDesktop | undefined;
+let asking: { at: number; done: Promise<void> } | undefined;
+let desktop: DesktopProxies = { http: '', https: '', except: [] };
 
 /** Until this is called, the desktop's own proxy settings count as none. */
-export function findSystemProxyWith(ask: typeof proxyFor): void {
-  proxyFor = ask;
-  routes.clear();
+export function findDesktopProxiesWith(ask: AskDesktop): void {
+  askDesktop = ask;
+  asking = undefined;
 }
 
-function routeTo(address: string): Promise<string> {
-  const known = routes.get(address);
-  if (known && Date.now() - known.at < ROUTES_KEPT_MS) return known.route;
-  const route = proxyFor?.(address).then(addressOfRoute, () => '') ?? Promise.resolve(''); // unknown: directly
-  routes.set(address, { at: Date.now(), route });
-  return route;
+/** Learns what the desktop's settings say; without an answer, the one before still counts. Never rejects. */
+function loadDesktopProxies(): Promise<void> {
+  if (!asking || performance.now() - asking.at > KEPT_MS) asking = { at: performance.now(), done: load() };
+  return asking.done;
 }
 
-/** Learns what the desktop's settings say. Never rejects. */
-async function loadSystemProxy(profile?: string | null): Promise<void> {
-  const { host } = new URL(BUILD_SETTINGS.serviceHost); // any host on the internet would do
-  const [http, https] = await Promise.all([routeTo(`http://${host}`), routeTo(`https://${host}`)]);
-  // The desktop tells its exceptions only address by address, so it is asked about those that may lie indoors.
-  const near = http || https ? [getConfigValue('model.base_url', profile), readDesktopConfig().remoteUrl] : [];
-  const direct = new Set(system.direct);
-  for (const url of near.flatMap((address) => URL.parse(address ?? '') ?? [])) {
-    if (await routeTo(url.origin)) direct.delete(url.hostname);
-    else direct.add(url.hostname);
-  }
-  system = { http, https, direct: [...direct] };
+async function load(): Promise<void> {
+  const answer = await askDesktop?.().catch(() => undefined);
+  if (answer) desktop = answer;
 }
 
 /**
@@ -46,15 +40,32 @@ async function loadSystemProxy(profile?: string | null): Promise<void> {
  */
 export function withProxy(env: NodeJS.ProcessEnv, profile?: string | null): NodeJS.ProcessEnv {
   const own = proxyAddress(getConfigValue(NETWORK_KEYS.httpProxy, profile) ?? '') ?? '';
-  return { ...env, ...proxyVariables(own, { ...env, ...proxiesOf(profile) }, system) };
+  const settings = envOf(profile);
+  const hosts = [...hostsInFiles(profile), ...hostsIn(Object.values(settings).join('\n'))];
+  return { ...env, ...proxyVariables(own, { ...env, ...proxiesIn(settings) }, desktop, hosts) };
 }
 
-function proxiesOf(profile?: string | null): Record<string, string> {
+function envOf(profile?: string | null): Readonly<Record<string, string | undefined>> {
   try {
-    return proxiesIn(readEnv(profile));
+    return readEnv(profile);
   } catch {
     return {}; // Whoever needs its keys tells of a file that can't be read.
   }
+}
+
+/** As text, since an address may stand anywhere, also in the arguments of a program. */
+const readHosts = createCachedReader((text) => hostsIn(text ?? ''));
+
+function hostsInFiles(profile?: string | null): string[] {
+  const elsewhere = hostsIn(normaliseRemoteUrl(readDesktopConfig().remoteUrl) ?? '');
+  const files = [profilePaths(profile).configFile, enginePaths.SAVED_MODELS].flatMap((file) => {
+    try {
+      return readHosts(file);
+    } catch {
+      return []; // What it names can't be used either.
+    }
+  });
+  return [...elsewhere, ...files];
 }
 
 /** Completes a program's environment, and must come last: all that stands in it may name a proxy. */
@@ -62,6 +73,6 @@ export type FinishEnvironment = (env: NodeJS.ProcessEnv) => NodeJS.ProcessEnv;
 
 /** For whoever starts a program that goes to the network for this profile. The desktop has been asked then. */
 export async function environmentFinisher(profile?: string | null): Promise<FinishEnvironment> {
-  await loadSystemProxy(profile);
+  await loadDesktopProxies();
   return (env) => withProxy(env, profile);
 }

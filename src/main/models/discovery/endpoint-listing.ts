@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '../../../shared/record.ts';
 import { normalizeContextLength } from '../../model-library/index.ts';
+import { heedExceptions } from '../../network/index.ts';
 
 const TIMEOUT_MS = 10_000;
 const MOST_BYTES = 16 * 1024 * 1024;
@@ -22,6 +23,7 @@ export async function listEndpoint(
     provider === 'anthropic'
       ? { 'x-api-key': key, 'anthropic-version': '2023-06-01' }
       : { Authorization: `Bearer ${key}` };
+  heedExceptions(baseUrl);
   const answer = await fetch(`${baseUrl}/models`, {
     headers: { Accept: 'application/json', ...(key && authorization) },
     redirect: 'error', // The key was checked against this address, and no other.
