@@ -54,8 +54,7 @@ export function createModelChoice(chat: () => ChoosingChat) {
 
     const model = shortModelName(route.model);
     const id = `default-model-${profile}`;
-    const waits = await window.ostrelAPI.isEngineRenewalWaiting(profile).catch(() => false); // Only chooses the words.
-    toast(t(waits ? 'modelChoice.waiting' : 'modelChoice.setting', { model }), { id, durationMs: null });
+    toast(t('modelChoice.setting', { model }), { id, durationMs: null });
     const outcome = await setProfileDefault(route).catch(
       (error) => void console.warn('[model-switch] no outcome', error),
     );

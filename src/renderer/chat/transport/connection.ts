@@ -1,6 +1,11 @@
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
 import { DashboardSocket } from '../../../shared/dashboard/socket.ts';
-import { type DashboardConnection, type DashboardStatus, dashboardIdentity } from '../../../shared/dashboard/status.ts';
+import {
+  type DashboardConnection,
+  type DashboardStatus,
+  dashboardIdentity,
+  SERVER_AT_WORK,
+} from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
@@ -21,6 +26,7 @@ import { hasWork } from './turns.ts';
 
 const ATTEMPTS = 3;
 const RETRY_STEP_MS = 400;
+const AT_WORK_PAUSE_MS = 1000;
 const UNAVAILABLE = 'Quorvel dashboard transport is unavailable';
 const STARTUP_FAILURE = 'Local assistant could not start. This message was not sent; check the logs and retry.';
 
@@ -76,7 +82,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       const target = await startDashboard(begun);
       const intake = createIntake(begun);
       try {
-        await intake.client.connect(target.wsUrl);
+        await intake.client.connect(target.connection.wsUrl);
       } catch (error) {
         intake.client.close();
         if (begun !== era) assertWanted(begun);
@@ -86,34 +92,53 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
       }
       try {
         assertWanted(begun);
-        await adopt(intake, target, begun);
+        await adopt(intake, target.connection, begun);
       } catch (error) {
         intake.client.close();
         throw error;
       }
-      routes = new Set([route]);
+      routes = new Set(target.servesRoute ? [route] : []);
       return intake.client;
     }
     throw new DashboardReachableError(`Quorvel dashboard chat connection failed: ${errorMessage(cause)}`);
   }
 
-  async function startDashboard(begun: object): Promise<DashboardConnection> {
+  /**
+   * A server at work isn't ended for the key that this chat's model needs. A message waits for that, and says so, until it
+   * is taken back; whoever only looks on needs no key.
+   */
+  async function askForServer(begun: object): Promise<{ status: DashboardStatus; servesRoute: boolean }> {
+    const { profile } = tab.options;
+    const start = (override?: ReturnType<typeof modelOverride>) =>
+      window.ostrelAPI.startDashboard(profile, override, tab.conversation.storedId ?? undefined);
+    for (let isWaiting = false; ; isWaiting = true) {
+      const status = await start(modelOverride(tab));
+      if (isWaiting) tab.options.setToolProgress(null);
+      if (status.error !== SERVER_AT_WORK) return { status, servesRoute: true };
+      if (tab.turns.preparing.length === 0) return { status: await start(), servesRoute: false };
+      tab.options.setToolProgress(t('turns.waitsForServer'));
+      await pause(AT_WORK_PAUSE_MS);
+      assertWanted(begun);
+    }
+  }
+
+  async function startDashboard(begun: object): Promise<{ connection: DashboardConnection; servesRoute: boolean }> {
     const { profile, connectionMode, startupFailureMessage = STARTUP_FAILURE } = tab.options;
     const local = connectionMode === 'local';
     const profileId = profile || 'default';
-    let status: DashboardStatus;
+    let answer: Awaited<ReturnType<typeof askForServer>>;
     try {
-      const stored = tab.conversation.storedId ?? undefined;
-      status = await window.ostrelAPI.startDashboard(profile, modelOverride(tab), stored);
+      answer = await askForServer(begun);
     } catch (error) {
       assertWanted(begun);
       if (!local) throw error;
       throw new LocalDashboardStartupError({ profileId }, signedOutText(error) ?? startupFailureMessage, error);
     }
     assertWanted(begun);
+    const { status, servesRoute } = answer;
     if (status.running && status.connection?.wsUrl) {
       if (local) raise('local-engine-started', profileId);
-      return status.connection;
+      return { connection: status.connection, servesRoute };
     }
 
     const { logPath, error: reason, ruinedStore } = status;
@@ -219,6 +244,21 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     dropped?.close();
   }
 
+  async function ensure(purpose?: 'prompt'): Promise<DashboardSocket> {
+    assertRunOpen(tab);
+    const atRest = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
+    if (purpose === 'prompt' && client && atRest && !routes.has(currentRoute())) drop();
+    if (client?.connected) return client;
+    if (unavailable) throw new Error(UNAVAILABLE);
+    // One that is being made for somebody who sends nothing may lack the model's key.
+    if (connecting) return purpose ? connecting.then(() => ensure(purpose)) : connecting;
+    const attempt = connect().finally(() => {
+      if (connecting === attempt) connecting = null;
+    });
+    connecting = attempt;
+    return attempt;
+  }
+
   return {
     get client() {
       return client;
@@ -226,19 +266,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     get server() {
       return server;
     },
-    async ensure(purpose) {
-      assertRunOpen(tab);
-      const atRest = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
-      if (purpose === 'prompt' && client && atRest && !routes.has(currentRoute())) drop();
-      if (client?.connected) return client;
-      if (unavailable) throw new Error(UNAVAILABLE);
-      if (connecting) return connecting;
-      const attempt = connect().finally(() => {
-        if (connecting === attempt) connecting = null;
-      });
-      connecting = attempt;
-      return attempt;
-    },
+    ensure,
     drop,
     lose() {
       drop();

@@ -19,9 +19,6 @@ import {
 } from '../../ui/index.ts';
 import { addFromRegistry, addressOf, isSaved, matchingProviders, REFUSAL_TEXTS } from './registry.ts';
 
-/** By then the user wonders what an addition waits for. */
-const SLOW_MS = 2000;
-
 interface RegistryPickerProps {
   open: boolean;
   profile: string;
@@ -50,10 +47,6 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
   }, [open]);
 
   async function add(provider: RegistryModelProvider, model: RegistryModel) {
-    const slow = setTimeout(async () => {
-      const waits = await window.ostrelAPI.isEngineRenewalWaiting(profile).catch(() => false); // Only chooses the words.
-      if (waits) toast(t('providers.waitsForAnswer'), { id: 'registry-model' });
-    }, SLOW_MS);
     try {
       const name = await addFromRegistry(provider, model, profile);
       await onAdded();
@@ -63,7 +56,6 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
       const text = REFUSAL_TEXTS[(error as Error).message] ?? 'setup.saveFailed';
       toast(t(text), { id: 'registry-model', tone: 'bad' });
     }
-    clearTimeout(slow);
   }
 
   const providers = matchingProviders(registry?.providers ?? [], search);

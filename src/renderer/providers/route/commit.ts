@@ -11,11 +11,8 @@ type CommitOutcome = { ok: true; route: ModelConfig } | { ok: false; code: Commi
 const agree = (one: ModelConfig, other: ModelConfig) =>
   modelRouteIdentityMatches(one, other) && (one.apiMode === undefined) === (other.apiMode === undefined);
 
-/**
- * Puts a route in force: bind, switch, save it among the models, read it back. `onWaiting` hears when the switch has to
- * wait for a running answer. Never rejects.
- */
-export function createRouteCommit(profile: string, onWaiting: () => void) {
+/** Puts a route in force: bind, switch, save it among the models, read it back. Never rejects. */
+export function createRouteCommit(profile: string) {
   /** What was applied for which request, while a later step is still open: the next attempt must not switch again. */
   let receipt: { request: string; route: ModelConfig } | undefined;
 
@@ -23,7 +20,6 @@ export function createRouteCommit(profile: string, onWaiting: () => void) {
     const api = window.ostrelAPI;
     const bound = binding && (await api.bindPersonalProvider(binding, profile));
     const { provider, model, baseUrl } = bound && binding ? { ...binding, provider: bound } : route;
-    if (await api.isEngineRenewalWaiting(profile).catch(() => false)) onWaiting(); // Only chooses the words.
     const { ok, code, authoritativeConfig } = await api.setModelConfigDetailed(provider, model, baseUrl, profile);
     if (!ok || !authoritativeConfig) throw new Error(code);
     return authoritativeConfig;

@@ -24,7 +24,7 @@ interface RouteEditorState {
   /** The draft is the user's: no reading replaces it. */
   editing: boolean;
   /** "waiting": for a running answer to end. */
-  committing?: 'running' | 'waiting';
+  committing?: true;
   /** The fields that the last attempt found wanting. */
   missing: readonly (keyof RouteDraft)[];
   failure?: CommitFailure;
@@ -47,7 +47,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     saved: false,
   });
   const set = (changes: Partial<RouteEditorState>) => state.update((old) => ({ ...old, ...changes }));
-  const commit = createRouteCommit(profile, () => set({ committing: 'waiting' }));
+  const commit = createRouteCommit(profile);
   let library: readonly SavedModel[] = [];
   const loads = createLatest();
   /** An attempt that failed may have left another route than `active`. */
@@ -151,7 +151,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (missing.length > 0) return false;
 
     loads.forget();
-    set({ committing: 'running', editing: true });
+    set({ committing: true, editing: true });
     const failure = await save();
     set({ committing: undefined, editing: failure !== undefined, failure });
     if (!failure) void load(); // A binding keeps the key under a name of its own.

@@ -5,7 +5,6 @@ export const modelChoiceEn = {
   useName: 'Use “{{name}}”',
   isDefault: "This profile's default model",
   setting: 'Making {{model}} the default model…',
-  waiting: '{{model}} becomes the default model as soon as the running answer has ended…',
   done: '{{model}} is now the default model for new chats.',
   heldBack: 'The model did not switch, so this message was not sent. It is back in the message field.',
   gatewayStopped: 'The API gateway is stopped.',

@@ -5,7 +5,6 @@ export const providersEn = {
   keyHint: 'Stored as {{envVar}}',
   waitingKeyHint: 'Saved with this server, and sent to no other. Leave it blank if the server asks for none.',
   modelHint: 'The model that new chats begin with',
-  waitsForAnswer: 'A chat is still answering. The change takes effect as soon as that answer has ended.',
   loadFailed: 'Could not read the model settings.',
   poolLoadFailed: 'Could not read the credential pool.',
   unusedKey: {

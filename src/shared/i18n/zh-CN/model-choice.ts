@@ -5,7 +5,6 @@ export const modelChoiceZh = {
   useName: '使用“{{name}}”',
   isDefault: '此档案的默认模型',
   setting: '正在将 {{model}} 设为默认模型…',
-  waiting: '当前回答结束后，将把 {{model}} 设为默认模型…',
   done: '{{model}} 已是新聊天的默认模型。',
   heldBack: '模型没有切换成功，这条消息没有发送，已放回输入框。',
   gatewayStopped: 'API 网关已停止。',

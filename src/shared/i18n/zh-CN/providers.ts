@@ -5,7 +5,6 @@ export const providersZh = {
   keyHint: '保存为 {{envVar}}',
   waitingKeyHint: '随此服务器一起保存，不会发送给其他服务器。服务器不需要 Key 时可留空。',
   modelHint: '新对话默认使用的模型',
-  waitsForAnswer: '还有对话正在回答，等它结束后更改就会生效。',
   loadFailed: '无法读取模型设置。',
   poolLoadFailed: '无法读取凭据池。',
   unusedKey: {
