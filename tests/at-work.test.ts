@@ -1,0 +1,145 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { root } from '../scripts/build.ts';
+import { type Application, createUser } from './application.ts';
+import { engineProcessesIn } from './machine.ts';
+import { onWindows } from './on-windows.ts';
+
+let user: Awaited<ReturnType<typeof createUser>>;
+let app: Application;
+const servers: ChildProcess[] = [];
+let [first, second] = ['', ''];
+
+async function startPracticeModel(): Promise<string> {
+  const server = spawn(process.execPath, [join(root, 'peers/model/server.ts'), '--port', '0']);
+  servers.push(server);
+  return String(await once(server.stdout, 'data')).trim();
+}
+
+beforeAll(async () => {
+  user = await createUser();
+  [first, second] = await Promise.all([startPracticeModel(), startPracticeModel()]);
+  await mkdir(join(user.home, 'profiles/work'), { recursive: true });
+  const model = `model: {provider: custom, default: practice, base_url: "${first}"}\n`;
+  await writeFile(join(user.home, 'config.yaml'), model);
+  await writeFile(join(user.home, 'profiles/work/config.yaml'), model);
+  app = await user.start();
+  await app.page.getByRole('button', { name: '开始使用' }).click();
+  await app.page.getByRole('button', { name: '安装 Quorvel' }).click();
+  await app.page.getByRole('navigation').waitFor();
+});
+afterAll(async () => {
+  for (const server of servers) server.kill();
+  await user.remove();
+});
+beforeEach(() => app.page.evaluate(() => ostrelAPI.startGateway()));
+
+const gateways = () =>
+  engineProcessesIn(user.home)
+    .filter(({ command }) => command.endsWith(' gateway'))
+    .map(({ pid }) => pid);
+const shown = (page: Page, selector: string) => page.locator(selector).filter({ visible: true });
+const COUNTED = (to: number) => Array.from({ length: to }, (_, index) => index + 1).join(' ');
+
+/** A reply of the gateway, which takes so many seconds. */
+async function reply(seconds: number): Promise<string> {
+  const { API_SERVER_KEY: key } = await app.page.evaluate(() => ostrelAPI.getEnv());
+  const answer = await fetch(`http://127.0.0.1:${user.apiPort}/v1/chat/completions`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${key}` },
+    body: JSON.stringify({ messages: [{ role: 'user', content: `!slow:${seconds}` }] }),
+  });
+  return [...(await answer.text()).matchAll(/"content": "([^"]*)/g)].map(([, word]) => word).join('');
+}
+
+test('a reply of the gateway ends whole, whatever is saved meanwhile, and all of it is in force afterwards', async () => {
+  const { page } = app;
+  const [before] = gateways();
+  const replied = reply(12);
+  await wait(1500);
+  const began = Date.now();
+  expect(await page.evaluate(() => ostrelAPI.setEnv('GROQ_API_KEY', 'saved-meanwhile'))).toBe(true);
+  await page.evaluate(() => ostrelAPI.setAuxiliaryTask('vision', { provider: 'auto', model: '', baseUrl: '' }));
+  await page.evaluate(() => ostrelAPI.updateMessagingPlatform('telegram', { env: { TELEGRAM_ALLOWED_USERS: '1' } }));
+  const outcome = await page.evaluate(
+    (address) => ostrelAPI.setModelConfigDetailed('custom', 'other', address),
+    second,
+  );
+  expect(outcome).toMatchObject({ ok: true });
+  expect(Date.now() - began).toBeLessThan(9000); // nobody waits for a reply, or for a job of an hour
+  expect(gateways()).toEqual([before]);
+
+  expect(await replied).toContain(COUNTED(12));
+  await expect.poll(gateways).not.toContain(before);
+  await expect.poll(gateways).toHaveLength(1);
+  if (!onWindows) expect(await readFile(`/proc/${gateways()[0]}/environ`, 'utf8')).toContain('saved-meanwhile');
+});
+
+test('a chat whose model needs a new key waits for another chat’s answer, and says so, until it is stopped', async () => {
+  const { page } = app;
+  const say = async (text: string) => {
+    await shown(page, 'textarea').fill(text);
+    await page.keyboard.press('Enter');
+  };
+  await say('!slow:14');
+  await expect.poll(() => shown(page, '.chat').innerText()).toContain('1 2');
+  await page.evaluate(async (baseUrl) => {
+    const provider = await ostrelAPI.bindPersonalProvider({
+      provider: 'late',
+      baseUrl,
+      model: 'late',
+      key: 'late-key',
+    });
+    await ostrelAPI.addModel('Late', provider ?? '', 'late', baseUrl);
+  }, second);
+  await page.keyboard.press('Control+n');
+  await shown(page, '.model-trigger').click();
+  await page.locator('.model-list .row', { hasText: 'Late' }).first().click();
+  await say('Who are you?');
+  const line = page.getByText('等另一个聊天的回答结束后发出');
+  await line.waitFor();
+  await page.getByRole('button', { name: '停止' }).click();
+  await line.waitFor({ state: 'detached' });
+  await say('And now?');
+  await line.waitFor();
+  await page.getByRole('main').getByText('This is late, the').filter({ visible: true }).waitFor();
+  await page.getByRole('tab').first().click();
+  expect(await shown(page, '.chat').innerText()).toContain(COUNTED(14));
+});
+
+test('a gateway that its user has stopped stays stopped, whoever wants it', async () => {
+  expect(await app.page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
+  await app.page.evaluate(() => ostrelAPI.setEnv('GROQ_API_KEY', 'again'));
+  await app.page.evaluate(() => ostrelAPI.updateMessagingPlatform('telegram', { env: { TELEGRAM_ALLOWED_USERS: '2' } }));
+  for (const name of ['work', 'default']) await app.page.evaluate((to) => ostrelAPI.setActiveProfile(to), name);
+  await app.page.evaluate(() => ostrelAPI.stopGateway('work'));
+  await app.quit();
+  app = await user.start();
+  await app.page.getByRole('navigation').waitFor();
+  await wait(4000);
+  expect(gateways()).toEqual([]);
+  expect(await app.page.evaluate(() => ostrelAPI.startGateway())).toMatchObject({ success: true });
+});
+
+test('Quorvel killed in the middle of a change: the gateway runs again, on what was saved', async () => {
+  for (const [index, moment] of [200, 700, 1500, 2500].entries()) {
+    const model = `killed-${index}`;
+    void app.page
+      .evaluate(
+        ([to = '', at = '']) => ostrelAPI.setModelConfigDetailed('custom', to, at),
+        [model, index % 2 ? first : second],
+      )
+      .catch(() => {});
+    await wait(moment);
+    app.process.kill('SIGKILL');
+    await once(app.process, 'exit');
+    app = await user.start();
+    await expect.poll(gateways).toHaveLength(1);
+    await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
+  }
+});
