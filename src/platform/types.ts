@@ -118,6 +118,8 @@ export interface WindowEvents {
   loaded: [];
   loadFailed: [code: number, text: string];
   closed: [];
+  /** The user has come back to it. */
+  focused: [];
   crashed: [reason: string, code: number];
   /** The page left its document; moves inside the page don't count. */
   left: [];

@@ -55,7 +55,7 @@ import { serveWebPreviews } from './web-preview.ts';
 export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsystems: Subsystems): void {
   const { app, dialogs, requests, system } = platform;
   const { send, openExternalUrl, connectionSaved, captureDeletionContext, mainWindow } = subsystems;
-  const { dashboards, renewal, rootExit, managedModels, updater, remote, mcp, media } = subsystems;
+  const { dashboards, renewal, rootExit, managedModels, settings, updater, remote, mcp, media } = subsystems;
   const { installation, backupHandlers, chatRuns, chatWork, voice, messaging, outbox, drafts, boxes } = subsystems;
   const { getMainWindow } = mainWindow;
 
@@ -144,7 +144,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       letGoOfProfile,
       countUsageBefore: (profile, work) => boxes.countUsageBefore(profile, () => erasePastedWith(profile, work)),
     }),
-    createConfigHealthHandlers({ getAppLocale, keysChanged }),
+    createConfigHealthHandlers({ getAppLocale, keysChanged, checkedAgain: settings.checkedAgain }),
     { everywhere: engineCommandHandlers },
     {
       everywhere: createProviderSignInHandlers({

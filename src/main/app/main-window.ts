@@ -16,13 +16,14 @@ interface MainWindowParts {
   onShown(): void;
   /** The application's page has loaded for the first time in its window; never the recovery screen. */
   onLoaded(): void;
+  onFocused(): void;
 }
 
 const devToolsWanted = () => [process.env.OSTREL_OPEN_DEVTOOLS, process.env.OSTREL_DESKTOP_OPEN_DEVTOOLS].includes('1');
 
 /** The application's one window: makes it, and brings it to the front as soon as there is something to see. */
 export function createMainWindow(parts: MainWindowParts) {
-  const { platform, stages, pageArguments, openExternalUrl, onShown, onLoaded } = parts;
+  const { platform, stages, pageArguments, openExternalUrl, onShown, onLoaded, onFocused } = parts;
   let window: AppWindow | undefined;
   let shown = false;
   let activationPending = false;
@@ -86,6 +87,7 @@ export function createMainWindow(parts: MainWindowParts) {
       stages.fail('load-failed');
       console.error('[LOAD FAIL]', code, text);
     });
+    if (!restricted) opened.on('focused', onFocused);
     opened.on('outside', openExternalUrl);
   }
 

@@ -19,6 +19,7 @@ import {
 import { undoInterruptedSkillChanges } from '../skills/index.ts';
 import { bootstrapQwen, prepareLocalSpeech } from '../voice/index.ts';
 import type { ManagedModels } from './managed-models.ts';
+import type { createSettingsFollowing } from './settings-following.ts';
 import { settleRoot } from './settle-root.ts';
 import type { StageLog } from './stages.ts';
 
@@ -34,6 +35,7 @@ interface ReadyChainParts {
   send: SendEvent;
   installation: Installation;
   managedModels: ManagedModels;
+  settings: ReturnType<typeof createSettingsFollowing>;
   boxes: Boxes;
   rootExit: RootExit;
 }
@@ -104,6 +106,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   takeUpGateways(true).catch((error) => console.error('[gateway] not brought back:', error.message));
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
+  void parts.settings.watch();
   setTimeout(() => {
     if (parts.quitting()) return;
     installation.runBackendLockstep().catch((error) => console.error('[backend-lockstep] failed:', error));

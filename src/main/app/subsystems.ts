@@ -29,6 +29,7 @@ import { engineRuntimes } from './engine-runtimes.ts';
 import { getAppLocale } from './locale.ts';
 import { createMainWindow } from './main-window.ts';
 import { createManagedModels } from './managed-models.ts';
+import { createSettingsFollowing } from './settings-following.ts';
 import { skillConnection } from './skill-connection.ts';
 import type { StageLog } from './stages.ts';
 import { isAllowedExternalUrl } from './web-addresses.ts';
@@ -78,6 +79,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     }),
     openExternalUrl,
     onShown: fallbacks.windowShown,
+    onFocused: () => settings.windowFocused(),
     onLoaded: () => {
       void dashboards.endLeftoverServers(); // it asks each process of the machine, which holds up a window that starts
       if (getArtifactCapabilities().distribution === 'online') announcements.startAnnouncementPolling();
@@ -87,6 +89,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const send: SendEvent = (channel, ...payload) => getMainWindow()?.send(channel, ...payload) ?? false;
 
   const managedModels = createManagedModels(renewal, send);
+  const settings = createSettingsFollowing(renewal, send);
   const announcements = createAnnouncements({ resources: app.resources, getMainWindow });
   const updater = createUpdater({ app, dialogs, send, getMainWindow, getAppLocale });
   const remote = createRemoteEngines({
@@ -186,6 +189,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     renewal,
     rootExit,
     managedModels,
+    settings,
     updater,
     remote,
     mcp,

@@ -20,6 +20,14 @@ export {
   injectManagedRuntimeSnapshot,
   type RuntimeSnapshot,
 } from './environment-snapshot.ts';
+export {
+  changedSettings,
+  type GivenSettings,
+  readGivenSettings,
+  type SettingsPart,
+  settingsNow,
+  settingsToGive,
+} from './given-settings.ts';
 export { relayHandlers } from './handlers.ts';
 export { managedLoginRequired, onManagedLoginRequiredChange, setManagedLoginRequired } from './login-required.ts';
 export { onModelCatalogChanged } from './models-change.ts';

@@ -13,7 +13,8 @@ type FingerprintLabel =
   | 'quorvel-managed-endpoint'
   | 'quorvel-managed-account'
   | 'quorvel-managed-environment'
-  | 'quorvel-managed-default-selection-v1';
+  | 'quorvel-managed-default-selection-v1'
+  | 'quorvel-given-settings';
 
 /** Fingerprints that only this installation can make, so that credentials can be compared without being kept. */
 export function createFingerprints(file: () => string, secure = secureOwnerKeyFile) {

@@ -4,8 +4,8 @@ import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createConfigHealthHandlers } from './handlers.ts';
 
 const home = useTestHome();
-const keysChanged = vi.fn(async () => {});
-const { local, everywhere } = createConfigHealthHandlers({ getAppLocale: () => 'en', keysChanged });
+const [keysChanged, checkedAgain] = [vi.fn(async () => {}), vi.fn(async () => {})];
+const { local, everywhere } = createConfigHealthHandlers({ getAppLocale: () => 'en', keysChanged, checkedAgain });
 const report = () => local['get-config-health']('default');
 const GROQ = 'model: {provider: groq, default: m, base_url: "https://api.groq.com/openai/v1"}\n';
 const OWN_GLM = `model: {provider: "custom:zai", default: m, base_url: "https://api.z.ai/api/paas/v4"}

@@ -13,9 +13,11 @@ interface ConfigHealthDeps {
   getAppLocale(): string;
   /** A fix has written the profile's `.env`, which its processes read only when they start. */
   keysChanged(profile: string): Promise<unknown>;
+  /** The user wants to know whether all is right by now. */
+  checkedAgain(profile: string): Promise<unknown>;
 }
 
-export function createConfigHealthHandlers({ getAppLocale, keysChanged }: ConfigHealthDeps) {
+export function createConfigHealthHandlers({ getAppLocale, keysChanged, checkedAgain }: ConfigHealthDeps) {
   const say: Say = (key, values) => t(`health.${key}`, getAppLocale(), values);
   const audit = createAudit(say);
   const named = profileOrActive;
@@ -51,7 +53,11 @@ export function createConfigHealthHandlers({ getAppLocale, keysChanged }: Config
   return {
     local: {
       'get-config-health': (profile) => audit.runConfigHealthCheck(named(profile)),
-      'rerun-config-health': (profile) => audit.runConfigHealthCheck(named(profile), { askAgain: true }),
+      'rerun-config-health': async (profile) => {
+        const report = await audit.runConfigHealthCheck(named(profile), { askAgain: true });
+        void checkedAgain(named(profile));
+        return report;
+      },
       'autofix-config-issue': (code, profile, context) => autoFixIssue(code, named(profile), context ?? {}),
     },
     http: elsewhere,

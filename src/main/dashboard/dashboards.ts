@@ -88,6 +88,8 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
       return entry !== undefined && isCurrentDashboard(entry, profile, identity);
     },
     getDashboardStatus: (profile?: string) => getDashboardStatus(registry, profile),
+    /** Of the chats' servers and the private ones. */
+    givenSettings: () => [...registry.givenSettings(), ...privateServers.givenSettings()],
     dashboardRuntimeIdentity: (key: string) => registry.live(key)?.runtimeIdentity,
   };
 }

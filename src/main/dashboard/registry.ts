@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { DashboardConnection } from '../../shared/dashboard/status.ts';
-import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
+import type { GivenSettings, RuntimeCredentialIdentity } from '../cloud/index.ts';
 import type { FoundAtStart } from './route-needs.ts';
 import type { LauncherIdentity } from './windows-server.ts';
 
@@ -14,6 +14,7 @@ export interface ManagedDashboard {
   readonly givenRelayToken: string | null;
   readonly runtimeIdentity: RuntimeCredentialIdentity;
   readonly found: FoundAtStart;
+  readonly settings: GivenSettings | undefined;
   /** Signs the first prompt of a conversation; never leaves this process but to the server itself. */
   readonly desktopInitiatorKey: Buffer | null;
   /** Data root and profile home at its start. */
@@ -68,6 +69,8 @@ export function createDashboardRegistry() {
     live,
     serializeDashboardStart,
     keys: () => [...entries.keys()].filter(live),
+    /** By profile, what each server read at its start. */
+    givenSettings: () => [...entries.keys()].map((key) => ({ profile: key, settings: live(key)?.settings })),
     /** Without a key: whether any profile's server is being started. */
     isStarting: (key?: string) => (key === undefined ? startTails.size > 0 : startTails.has(key)),
   };

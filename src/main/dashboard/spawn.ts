@@ -2,7 +2,12 @@ import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { injectDashboardRuntimeSnapshot, type ManagedRouteOverride, type RuntimeSnapshot } from '../cloud/index.ts';
+import {
+  injectDashboardRuntimeSnapshot,
+  type ManagedRouteOverride,
+  type RuntimeSnapshot,
+  settingsToGive,
+} from '../cloud/index.ts';
 import { addCommandSecrets, engineEnvironment, type FinishEnvironment, ostrelCliArgs } from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
@@ -63,6 +68,7 @@ export function prepareProcess({
   const found = findAtStart(key, begun);
   const watch = markServer(begun);
   const env = finish(begun);
+  const settings = settingsToGive(key);
   const args = ostrelCliArgs(words);
   const [identityRoot, home] = [enginePaths.OSTREL_HOME, profileHome(profile)];
   const baseUrl = `http://127.0.0.1:${port}`;
@@ -89,6 +95,7 @@ export function prepareProcess({
         workersEnded: watch(proc),
         ...given,
         found,
+        settings,
         desktopInitiatorKey,
         identityRoot,
         profileHome: home,

@@ -13,7 +13,7 @@ export const createEngineFilesHandlers = (deps: Omit<EngineFilesDeps, 'getPublic
 
 export { getApiServerKey, resolveApiServerKeyWithSource, saveApiServerKey } from './keys/api-server-key.ts';
 export { authFilePath, hasOAuthCredentials, parseAuthFile, readAuthFile } from './keys/auth-file.ts';
-export { isCommandSecret, loadCommandSecrets } from './keys/command-secrets.ts';
+export { certainSecretMap, isCommandSecret, loadCommandSecrets, resolvedSecretMap } from './keys/command-secrets.ts';
 export {
   addCredentialPoolEntry,
   credentialPoolOf,
@@ -79,7 +79,13 @@ export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settin
 export { findFileFaults } from './settings/file-faults.ts';
 export { isPlatformEnvKey } from './settings/messenger-keys.ts';
 export { editPlatformSwitch, getPlatformEnabled, platformSwitchesOf } from './settings/platform-switches.ts';
-export { environmentFinisher, type FinishEnvironment, findDesktopProxiesWith, withProxy } from './settings/proxy.ts';
+export {
+  environmentFinisher,
+  type FinishEnvironment,
+  findDesktopProxiesWith,
+  proxyInForce,
+  withProxy,
+} from './settings/proxy.ts';
 export { keepReasoningPreferenceIn } from './settings/reasoning-language.ts';
 export {
   getReasoningOverrides,

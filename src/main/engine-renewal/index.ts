@@ -16,10 +16,12 @@ import {
   RELAY_TOKEN_PLACEHOLDER,
   replaceRelayToken,
   setManagedLoginRequired,
+  settingsNow,
 } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { beginProfileRuntimeTransition, whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import {
+  gatewaySettings,
   managedRuntimeNeedsRelayRestart,
   queueGatewayStop,
   resumeGateways,
@@ -30,6 +32,7 @@ import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways } from './gateways.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals, type RenewalResult } from './renewal.ts';
+import { createSettingsWatch } from './settings-watch.ts';
 import { createTokenWatch } from './token-watch.ts';
 
 export { renewGatewayWhenIdle, takeUpGateways };
@@ -113,12 +116,23 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     return outcome;
   }
 
+  /** Renews what would be given other settings now. */
+  const followSettings = createSettingsWatch({
+    servers: dashboards.givenSettings,
+    gateways: async () =>
+      (await runningGatewayProfiles()).map((profile) => ({ profile, settings: gatewaySettings(profile) })),
+    settingsNow,
+    renewServers: renewServersWhenIdle,
+    renewGateway: renewGatewayWhenIdle,
+  });
+
   return {
     renewProfileWhenIdle,
     /** Resolves once the main process's own questions get an engine that knows every change. */
     whenPrivateServerRenewed: privateServers.whenRenewed,
     isWaiting: (profile: string) => chats.isWaiting(profile) || isGatewayRenewalWaiting(profile),
     ...login,
+    followSettings,
     /** One that got only the placeholder serves messengers and jobs: no chat may ever come to ask for the token. */
     async gatewayStarted(profile: string): Promise<void> {
       if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !loadSession() || managedLoginRequired()) return;

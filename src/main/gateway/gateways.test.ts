@@ -15,6 +15,7 @@ import { gatewayOwnershipProbe, pidIsAlive } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
+import { gatewaySettings } from './ownership/owner.ts';
 import { getProfilePort } from './ports.ts';
 import { pausedGateways, wantGateway } from './records/notes.ts';
 
@@ -98,7 +99,8 @@ describe('starting', () => {
     expect(await gateways.managedRuntimeNeedsRelayRestart('work')).toBe(false);
 
     const owner = await stranger();
-    change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start, startedWith: 'this' });
+    const settings = { keys: 'k', messengers: 'm', proxy: 'p', secrets: {} };
+    change(OWNER, { desktopPid: owner.pid, desktopStartTime: owner.start, settings });
     gateways = createGateways();
     expect(await start()).toMatchObject({ success: false, running: true, code: 'owner-alive' });
     expect(await gateways.stopGatewayAndWaitResult('work')).toEqual({ clean: false, cause: 'owner-alive' });
@@ -108,7 +110,7 @@ describe('starting', () => {
     owner.proc.kill();
     await once(owner.proc, 'exit');
     expect(await start()).toEqual({ success: true, running: true, alreadyRunning: true, code: 'owned' });
-    expect(read(OWNER)).toMatchObject({ desktopPid: process.pid, startedWith: 'this' });
+    expect([read(OWNER).desktopPid, gatewaySettings('work')]).toEqual([process.pid, settings]);
     expect(await gateways.runningGatewayProfiles()).toEqual(['work']);
     expect(running()).toEqual([pid]);
   });

@@ -61,6 +61,7 @@ export {
   turnCommandEnvironment,
 } from './environment.ts';
 export { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './identity-change.ts';
+export { gatewaySettings } from './ownership/owner.ts';
 export { getProfilePort } from './ports.ts';
 export { createPromptHandlers } from './prompts.ts';
 export { forgetGatewayNotes, outdatedGateways, pausedGateways, wantGateway } from './records/notes.ts';

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
-import type { RuntimeCredentialIdentity, RuntimeSnapshot } from '../cloud/index.ts';
+import type { GivenSettings, RuntimeCredentialIdentity, RuntimeSnapshot } from '../cloud/index.ts';
 import type { GatewayOwnershipProbe, ProcessMark } from '../processes/index.ts';
 import { createApiAvailability } from './availability.ts';
 
@@ -11,6 +11,7 @@ export interface GatewayChild {
   readonly runtimeIdentity: RuntimeCredentialIdentity;
   /** With which it answers, whatever the settings say by now. */
   readonly apiKey: string;
+  readonly settings: GivenSettings | undefined;
   /** Started after the engine was proved to keep an organisation's rules. */
   readonly orgPolicyProven: boolean;
   launcherStart?: number;

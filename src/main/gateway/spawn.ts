@@ -1,7 +1,13 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
-import { forgetGivenRelayToken, leaveRelayIfDue, recordGivenRelayToken } from '../cloud/index.ts';
+import {
+  forgetGivenRelayToken,
+  type GivenSettings,
+  leaveRelayIfDue,
+  recordGivenRelayToken,
+  settingsToGive,
+} from '../cloud/index.ts';
 import { addCommandSecrets, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
@@ -12,8 +18,12 @@ import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
 
 export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
 
+interface GatewayOrder extends EnvironmentSnapshot {
+  settings: GivenSettings | undefined;
+}
+
 /** Brings the profile's files up to date, and answers what its gateway is given. */
-export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<EnvironmentSnapshot> {
+export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<GatewayOrder> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
   const finish = await prepareProfileForStart(profile);
   keepKeysFromStrangers(profile);
@@ -22,14 +32,14 @@ export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Pro
   const snapshot = buildGatewayEnvSnapshot(profile);
   addCommandSecrets(snapshot.env, profile);
   await pace();
-  return { ...snapshot, env: finish(snapshot.env) };
+  return { ...snapshot, env: finish(snapshot.env), settings: settingsToGive(profile) };
 }
 
 /** Runs a gateway command of the engine so that it outlives the application. */
 export function spawnGatewayCommand(
   profile: string,
   words: readonly string[],
-  { env, runtimeIdentity }: EnvironmentSnapshot,
+  { env, runtimeIdentity, settings }: GatewayOrder,
   orgPolicyProven = false,
 ): GatewayChild {
   const log = openLog(profile);
@@ -42,7 +52,8 @@ export function spawnGatewayCommand(
       detached: true,
     });
     proc.unref();
-    return { proc, runtimeIdentity, apiKey: env.API_SERVER_KEY ?? '', orgPolicyProven, diagnosticSeen: new Set() };
+    const apiKey = env.API_SERVER_KEY ?? '';
+    return { proc, runtimeIdentity, settings, apiKey, orgPolicyProven, diagnosticSeen: new Set() };
   } finally {
     if (log !== undefined) closeSync(log);
   }

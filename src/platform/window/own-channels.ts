@@ -21,6 +21,7 @@ export function listenToPage(requests: Requests, { current, shape, onLook, onKey
     const window = current();
     if (!window) return;
     window.focused = focused === true;
+    if (focused) window.emit('focused');
     // A blocked window that was clicked would otherwise hide the dialog it waits for.
     if (focused) void window.host.then((host) => host.cover?.tell('Page.bringToFront'));
   });

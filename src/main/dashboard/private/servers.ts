@@ -108,5 +108,6 @@ export function createPrivateServers(readyLimitMs: number) {
     return endEverything();
   }
 
-  return { getPrivateServerClient, stopPrivateServer, stopPrivateServersOnQuit };
+  const { givenSettings } = registry;
+  return { getPrivateServerClient, stopPrivateServer, stopPrivateServersOnQuit, givenSettings };
 }

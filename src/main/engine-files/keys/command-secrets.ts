@@ -14,6 +14,7 @@ const MAX_OUTPUT_BYTES = 1_048_576;
 const RETRY_AFTER_MS = 30_000;
 
 interface CommandSecrets {
+  /** After a failure those of the answer before: a vault that is locked again takes no key away. */
   values: EnvValues;
   /** Why the command gave nothing. What it printed is never told: it may hold a key. */
   failure?: 'not-a-list' | 'not-started' | 'timeout' | 'too-much-output' | 'failed';
@@ -45,8 +46,8 @@ export function loadCommandSecrets(
   const home = profileHome(profile);
   const answer = run(words, home, profile).then((secrets) => {
     if (secrets.failure) console.warn('[secrets] the command gave no keys:', secrets.failure);
-    asking.known = secrets;
-    return secrets;
+    asking.known = secrets.failure && last?.known ? { ...secrets, values: last.known.values } : secrets;
+    return asking.known;
   });
   const asking: Asking = { profile, command: JSON.stringify(words), at: performance.now(), answer, known: last?.known };
   askings.set(home, asking);
@@ -61,6 +62,13 @@ export function resolvedSecretMap(profile?: string | null): EnvValues {
 /** Whether the command of any profile gives a key of this name, which is then the user's own. */
 export function isCommandSecret(name: string): boolean {
   return [...askings.values()].some(({ profile }) => Boolean(resolvedSecretMap(profile)[name]?.trim()));
+}
+
+/** The same; undefined while nobody can tell what the command would print now. */
+export function certainSecretMap(profile?: string | null): EnvValues | undefined {
+  const known = lastAsking(profile)?.known;
+  if (known) return known.failure ? undefined : known.values;
+  return (commandOf(profile) ?? null) === null ? {} : undefined;
 }
 
 export function invalidateSecretsCache(): void {

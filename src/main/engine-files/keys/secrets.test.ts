@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
-import { invalidateSecretsCache, loadCommandSecrets } from './command-secrets.ts';
+import { certainSecretMap, invalidateSecretsCache, loadCommandSecrets } from './command-secrets.ts';
 import { addCommandSecrets, getSecret } from './secrets.ts';
 
 const home = useTestHome();
@@ -18,6 +18,15 @@ test('keys of a command count where no others are, and it runs once', async () =
   expect([env, home.read('runs')]).toEqual([{ B_KEY: 'b', C_KEY: 'exported' }, 'x']);
   invalidateSecretsCache();
   expect(getSecret('B_KEY')).toBe('');
+});
+
+test('a vault that is locked again takes no key away, and nobody can tell what it holds', async () => {
+  useCommand(script(`console.log('A_KEY=a'); process.exitCode = fs.existsSync('locked') ? 1 : 0`));
+  await loadCommandSecrets();
+  expect(certainSecretMap()).toEqual({ A_KEY: 'a' });
+  home.write('locked', '');
+  expect(await loadCommandSecrets(null, 0)).toEqual({ values: { A_KEY: 'a' }, failure: 'failed' });
+  expect([getSecret('A_KEY'), certainSecretMap()]).toEqual(['a', undefined]);
 });
 
 test.each([

@@ -8,25 +8,24 @@ import { readDesktopConfig } from './desktop-config.ts';
 import { readEnv } from './env-file.ts';
 import { hostsIn, proxiesIn, proxyVariables } from './proxy-variables.ts';
 
-/** Asking the desktop takes a program, and a profile's processes start together. */
-const KEPT_MS = 5000;
-
 type AskDesktop = () => Promise<DesktopProxies | undefined>;
 
 let askDesktop: AskDesktop | undefined;
-let asking: { at: number; done: Promise<void> } | undefined;
+let asking: Promise<void> | undefined;
 let desktop: DesktopProxies = { http: '', https: '', except: [] };
 
 /** Until this is called, the desktop's own proxy settings count as none. */
 export function findDesktopProxiesWith(ask: AskDesktop): void {
   askDesktop = ask;
-  asking = undefined;
 }
 
 /** Learns what the desktop's settings say; without an answer, the one before still counts. Never rejects. */
 function loadDesktopProxies(): Promise<void> {
-  if (!asking || performance.now() - asking.at > KEPT_MS) asking = { at: performance.now(), done: load() };
-  return asking.done;
+  // It takes a program, and a profile's processes start together.
+  asking ??= load().finally(() => {
+    asking = undefined;
+  });
+  return asking;
 }
 
 async function load(): Promise<void> {
@@ -43,6 +42,12 @@ export function withProxy(env: NodeJS.ProcessEnv, profile?: string | null): Node
   const settings = envOf(profile);
   const hosts = [...hostsInFiles(profile), ...hostsIn(Object.values(settings).join('\n'))];
   return { ...env, ...proxyVariables(own, { ...env, ...proxiesIn(settings) }, desktop, hosts) };
+}
+
+/** The proxy and its exceptions as a text that is equal while they mean the same; '' for none. It may hold a password. */
+export function proxyInForce(profile: string): string {
+  const { no_proxy = '', ...proxies } = proxiesIn(withProxy(process.env, profile));
+  return Object.keys(proxies).length > 0 ? JSON.stringify([proxies, no_proxy.split(',').sort()]) : '';
 }
 
 function envOf(profile?: string | null): Readonly<Record<string, string | undefined>> {

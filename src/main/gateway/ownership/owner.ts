@@ -1,6 +1,6 @@
 /** Which run of the application a gateway belongs to. */
 import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
-import type { RuntimeCredentialIdentity } from '../../cloud/index.ts';
+import type { GivenSettings, RuntimeCredentialIdentity } from '../../cloud/index.ts';
 import { type GatewayOwnershipProbe, isMarkedAlive } from '../../processes/index.ts';
 import {
   type DesktopOwnershipIdentity,
@@ -11,8 +11,9 @@ import {
   newGatewayOwnerSidecar,
   readGatewayOwnerSidecar,
 } from '../records/owner-sidecar.ts';
+import { recordedGatewayPid } from '../records/pid-record.ts';
 import { removeGatewayOwnerCas, writeGatewayOwnerCas } from '../records/swap.ts';
-import type { GatewayRun } from '../run.ts';
+import type { GatewayChild, GatewayRun } from '../run.ts';
 
 export async function currentDesktopOwnershipIdentity(run: GatewayRun): Promise<DesktopOwnershipIdentity | undefined> {
   const startTime = await run.probe.getOwnStartIdentity();
@@ -47,18 +48,30 @@ export async function reserveGateway(run: GatewayRun, place: GatewayPlace): Prom
   return isFree && writeGatewayOwnerCas(path, reservation, raw) === 'written' ? undefined : 'adoption-race';
 }
 
-/** So that a later run knows which managed credentials the gateway holds. True when there is nothing to record, too. */
+/** So that a later run knows what the gateway was given. False only when it can't know of managed credentials. */
 export function recordGatewayOwnerRuntimeIdentity(
   run: GatewayRun,
   profile: string,
   gatewayPid: number | undefined,
-  runtimeIdentity: RuntimeCredentialIdentity,
+  { runtimeIdentity, settings }: Pick<GatewayChild, 'runtimeIdentity' | 'settings'>,
 ): boolean {
-  if (runtimeIdentity.kind !== 'quorvel-managed') return true;
+  const managed = runtimeIdentity.kind === 'quorvel-managed' && { version: 2 as const, runtimeIdentity };
   const path = gatewayOwnerSidecarPath(profile);
   const { raw, sidecar } = readGatewayOwnerSidecar(path);
-  if (!sidecar || !belongsToThisRun(run, sidecar) || sidecar.gatewayPid !== gatewayPid) return false;
-  return writeGatewayOwnerCas(path, { ...sidecar, version: 2, runtimeIdentity }, raw) === 'written';
+  const isOurs = sidecar && belongsToThisRun(run, sidecar) && sidecar.gatewayPid === gatewayPid;
+  const isWritten = isOurs && writeGatewayOwnerCas(path, { ...sidecar, ...managed, settings }, raw) === 'written';
+  return isWritten || !managed;
+}
+
+/** What the profile's gateway read at its start, also one that an earlier run left. */
+export function gatewaySettings(profile: string): GivenSettings | undefined {
+  try {
+    const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
+    // The engine's own restart puts a new gateway beside the record of the one before.
+    return sidecar?.gatewayPid === recordedGatewayPid(profile) ? sidecar?.settings : undefined;
+  } catch {
+    return undefined; // as for a gateway of an earlier version
+  }
 }
 
 export function gatewayOwnerRuntimeIdentity(profile: string): RuntimeCredentialIdentity | undefined {

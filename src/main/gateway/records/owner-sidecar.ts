@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ManagedRuntimeIdentity } from '../../cloud/index.ts';
+import { type GivenSettings, type ManagedRuntimeIdentity, readGivenSettings } from '../../cloud/index.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import { fileBytes, parseJson } from '../../shared-files/index.ts';
 import { type GatewayPidRecord, sameOwnershipPath } from './pid-record.ts';
@@ -17,6 +17,8 @@ export interface GatewayOwnerSidecar {
   port: number;
   /** Version 2 only. The user's own keys are never stored here. */
   runtimeIdentity?: ManagedRuntimeIdentity;
+  /** Absent in records of earlier versions of the application. */
+  settings?: GivenSettings;
 }
 
 /** One run of the application. */
@@ -55,7 +57,7 @@ export function parseGatewayOwnerSidecar(text: string | undefined): GatewayOwner
     [found.desktopPid, found.desktopStartTime, found.gatewayPid, found.gatewayStartTime, found.port].every(
       Number.isSafeInteger,
     );
-  return isValid ? found : undefined;
+  return isValid ? { ...found, settings: readGivenSettings(found.settings) } : undefined;
 }
 
 function isManagedIdentity(found: ManagedRuntimeIdentity | undefined): boolean {

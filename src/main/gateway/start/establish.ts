@@ -75,7 +75,7 @@ async function awaitCandidate(
       // Whoever answered has to be the same process still.
       const confirmed = await inspect({ diagnosticPhase: 'post-health' });
       if (confirmed.controllable) {
-        return recordGatewayOwnerRuntimeIdentity(run, profile, ownership.pid, candidate.runtimeIdentity)
+        return recordGatewayOwnerRuntimeIdentity(run, profile, ownership.pid, candidate)
           ? { success: true, running: true, code }
           : drifted('Gateway start could not persist managed runtime ownership identity');
       }
