@@ -17,17 +17,18 @@ def file_result(text: str) -> dict:
 
 @word("!tool")
 async def tools(turn, argument):
-    """`!tool:aloud` says before each step what it does."""
+    """`!tool:aloud` says before each step what it does; each of `!tool:30` takes thirty seconds."""
     aloud = turn.say if argument == "aloud" else lambda text: None
+    seconds = int(argument) if argument.isdigit() else 0.05
     aloud("First I read the file.")
     reading = turn.begin_tool("read_file", {"path": "a.txt"}, "a.txt")
     turn.session.emit("tool.progress", tool_id=reading["tool_id"], name="read_file", args=reading["args"],
                       preview="a.txt")
-    await asyncio.sleep(0.05)
+    await asyncio.sleep(seconds)
     turn.end_tool(reading, file_result("alpha\nbeta\n"), summary="2 lines")
     aloud("Then I press the button.")
     clicking = turn.begin_tool("browser_click", {"ref": "@e3"}, "@e3")
-    await asyncio.sleep(0.05)
+    await asyncio.sleep(seconds)
     turn.end_tool(clicking, {"success": False, "error": "no such element"})
     turn.say("The file has two lines; the page has no such button.")
 

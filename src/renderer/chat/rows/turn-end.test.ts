@@ -81,11 +81,11 @@ test('a turn without an answer is stopped below what the user said to steer it',
   expect(rows[2]).toMatchObject({ interrupted: true });
 });
 
-test('a turn that the engine began by itself is stopped without touching earlier answers', () => {
-  const turn = activateTurn(createTurn('engine'), 2);
-  const rows = markActiveTurnInterrupted([user('u'), agent('earlier')], turn);
-  expect(rows[1]).not.toHaveProperty('interrupted');
-  expect(rows).toHaveLength(3);
+test('a turn that the engine began by itself is stopped with its steps, without touching earlier answers', () => {
+  const turn = activateTurn(createTurn('engine'), 3);
+  const rows = markActiveTurnInterrupted([user('u'), call('earlier'), agent('earlier'), call('own')], turn);
+  expect(rows[2]).not.toHaveProperty('interrupted');
+  expect([ended(rows), rows.length]).toEqual([['row-own'], 5]);
 });
 
 test('a second result replaces the first; a call id that comes again in a later turn gets a row of its own', () => {

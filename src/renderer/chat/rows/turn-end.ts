@@ -48,14 +48,13 @@ const beginsTurn = (row: ChatMessage) => isAside(row) || (row.role === 'user' &&
 
 /** Marks the running tool calls of a turn that has ended: no result will come for them. */
 export function closeToolObservations(rows: readonly ChatMessage[], turn?: TurnKey | null): ChatMessage[] {
-  const user = turn ? findActiveUserIndex(rows, turn) : rows.findLastIndex((row) => row.role === 'user');
-  if (turn && user === -1) return [...rows];
-  const end = turn ? turnEnd(rows, turn, user + 1) : rows.length;
+  const start = turn ? turnStart(rows, turn) : rows.findLastIndex((row) => row.role === 'user') + 1;
+  const end = turn ? turnEnd(rows, turn, start) : rows.length;
 
   const answered = new Set<string>();
-  for (const row of rows.slice(user + 1, end)) if (row.kind === 'tool_result') answered.add(row.callId);
+  for (const row of rows.slice(start, end)) if (row.kind === 'tool_result') answered.add(row.callId);
   return rows.map((row, index) =>
-    index > user && index < end && row.kind === 'tool_call' && isAbandoned(row, answered)
+    index >= start && index < end && row.kind === 'tool_call' && isAbandoned(row, answered)
       ? { ...row, observationEnded: true as const }
       : row,
   );
