@@ -25,16 +25,27 @@ def submit(session: Session, params: dict) -> dict:
     images, session.images = session.images, []
     named = (f'"{path}"' if " " in path else path for path in images)
     prompt = Prompt("\n".join([text, *(f"@image:{path}" for path in named)]), by_user)
-    session.submit(prompt)
     reply = {"status": "queued" if running else "streaming"}
     if params.get("request_execution_receipt"):
         reply["execution"] = {"turn_id": prompt.turn_id, "stored_session_id": session.stored_id}
     word, seconds = scripted.word_in(text)
-    return _after(int(seconds or 35), reply) if word == "!late" else reply
+    if word == "!after":
+        return _after_own_turn(session, prompt, reply)
+    session.submit(prompt)
+    return _late(int(seconds or 35), reply) if word == "!late" else reply
 
 
-async def _after(seconds: int, reply: dict) -> dict:
+async def _late(seconds: int, reply: dict) -> dict:
     await asyncio.sleep(seconds)
+    return reply
+
+
+async def _after_own_turn(session: Session, prompt: Prompt, reply: dict) -> dict:
+    """The engine begins and ends a turn of its own before it comes to the prompt."""
+    session.go_on("The build has ended with exit code 0.", "The build is done.", display_kind="process_notification")
+    while session.running:
+        await asyncio.sleep(0.01)
+    session.submit(prompt)
     return reply
 
 

@@ -16,6 +16,8 @@ export interface ChatTurn {
   status: 'running' | 'completed' | 'failed' | 'interrupted';
   /** When its prompt left for the engine, in seconds since 1970. */
   sentAt?: number | undefined;
+  /** The engine's own id of it, by its receipt. */
+  engineTurnId?: string | undefined;
   /** Nobody knows whether the engine has its prompt. */
   inDoubt?: true;
   /** The engine took an image that was sent into a running turn. */

@@ -19,6 +19,7 @@ async def think(turn, argument):
 @word("!busy")
 @word("!lost")
 @word("!late")
+@word("!after")
 async def taken(turn, argument):
     """What is special is the prompt's receipt, which `prompt.submit` gives."""
     turn.say("I have it.")

@@ -133,6 +133,41 @@ test('a turn that the engine begins by itself is shown as its own, before the me
   expect(chat.transport.view().engineTurn).toBe(false);
 });
 
+test.each([
+  ['before the receipt', 'streaming'],
+  ['while the message waits', 'queued'],
+])('a turn of the engine’s own that begins and ends %s stands above the message', async (_, status) => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  if (status === 'streaming') complete('t1', 'First.');
+  const runOwn = () => {
+    report(true);
+    start('own');
+    engine.words('By ');
+    complete('own', 'By the way.');
+    report(false);
+  };
+  engine.methods['prompt.submit'] = () => {
+    if (status === 'streaming') runOwn();
+    return { status, execution: { turn_id: 't2' } };
+  };
+  await chat.send('Two');
+  if (status === 'queued') {
+    complete('t1', 'First.');
+    report(false);
+    runOwn();
+  }
+  expect(chat.page.loading).toBe(true);
+  report(true);
+  start('t2');
+  engine.words('Second');
+  complete('t2', 'Second.');
+  report(false);
+  expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way.', 'user Two', 'agent Second.']);
+  expect(chat.page.loading).toBe(false);
+});
+
 test('stopping drops what still streams, parks the queue, and the next message goes out', async () => {
   const chat = openPage();
   await chat.send('One');

@@ -118,7 +118,9 @@ export function withdraw(turns: Turns, turn: ChatTurn): Turns {
 export function start(given: Turns, engineTurnId: string | undefined, engineTurn: () => ChatTurn): Turns {
   const turns = hasEndedUnheard(given, engineTurnId) ? finish(given) : given;
   const { executing, waitingIsNext, waiting } = turns;
-  const next = executing || !waitingIsNext ? undefined : waiting[0];
+  const first = executing || !waitingIsNext ? undefined : waiting[0];
+  // The engine may have work of its own before it.
+  const next = first && isSame(first.engineTurnId, engineTurnId) ? first : undefined;
   const begun = executing ?? { turn: next ?? engineTurn(), engineOwn: next === undefined };
   return {
     ...turns,
@@ -136,9 +138,12 @@ export function hasEndedUnheard({ executing, running }: Turns, engineTurnId: str
 
 /** An engine runs one turn at a time, so the start of another one means that the end of this one got lost. */
 export function isOther(executing: Execution | null, engineTurnId: string | undefined): boolean {
-  const id = executing?.engineTurnId;
-  return id !== undefined && engineTurnId !== undefined && id !== engineTurnId;
+  return !isSame(executing?.engineTurnId, engineTurnId);
 }
+
+/** Engines that give their turns no ids have none to tell apart. */
+const isSame = (one: string | undefined, other: string | undefined): boolean =>
+  one === undefined || other === undefined || one === other;
 
 /** "message.complete". */
 export function finish(turns: Turns): Turns {

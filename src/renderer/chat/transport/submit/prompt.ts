@@ -1,13 +1,15 @@
 import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import { DashboardRefusalError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
+import { fieldsOf } from '../../../../shared/record.ts';
 import { pause } from '../../../pause.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
-import type { ChatAttachment } from '../../rows/index.ts';
+import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
 import { beginBoxRequest } from '../box-request.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { leaveDeadLine } from '../dead-line.ts';
 import { handleEngineEvent } from '../events.ts';
+import { trimmedText } from '../payloads/text.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
 import { mustLeaveSession } from '../session/runtime.ts';
@@ -132,7 +134,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
     {
       ...params,
       ...(proof && { desktop_submit_proof: proof }),
-      ...(prompt.turn.onVoiceExecution && { request_execution_receipt: true as const }),
+      request_execution_receipt: true,
     },
     { boundary, timeoutMs: NO_LIMIT_MS },
   );
@@ -191,7 +193,8 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
   tab.unreceipted = null;
   if (!way.isCurrent() || sessionId !== tab.session.id) return;
   if (receipt) {
-    const queued = receipt.status === 'queued';
+    turn.engineTurnId = receipt.execution?.turn_id;
+    const queued = receipt.status === 'queued' || hasWaited(turn, events);
     tab.setTurns(accept(tab.turns, turn, queued));
     noteReceipt(way, receipt);
     // The engine is at work for somebody else.
@@ -199,6 +202,14 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
   }
   // Only now it is known whose these are: the new turn's, or those of the work before it.
   for (const event of events) handleEngineEvent(tab, connection, event);
+}
+
+/** Whether the engine has begun and ended a turn of its own while the prompt was on its way: it was told before this one. */
+function hasWaited({ engineTurnId }: ChatTurn, events: Unreceipted['events']): boolean {
+  const ids = (type: string) =>
+    events.flatMap((event) => (event.type === type ? trimmedText(fieldsOf(event.payload), 'turn_id') || [] : []));
+  const [first] = ids('message.start');
+  return engineTurnId !== undefined && first !== engineTurnId && ids('message.complete').some((id) => id === first);
 }
 
 /** The page takes the proven model as the conversation's own, which doesn't change the connection's route. */
