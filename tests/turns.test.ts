@@ -122,6 +122,23 @@ test('commands work in the middle of an answer, and what is refused comes back',
   expect(stored('a.txt%/etc/hosts is wrong')).toBe(1);
 });
 
+test('a message that the engine had waiting is back in the field after a stop', async () => {
+  await rests();
+  await newChat();
+  await say('Busy !slow:300');
+  for (const words of ['1 2', '5 6']) {
+    await sees(words);
+    await page.evaluate('cut()');
+  }
+  await sees('连接已中断');
+  await say('Behind it');
+  await sees('8');
+  await press('停止');
+  await expect.poll(() => field().inputValue()).toBe('Behind it');
+  expect([stored('Behind it'), (await said()).includes('Behind it')]).toEqual([0, false]);
+  await field().fill('');
+});
+
 test('neither a lost receipt nor a killed engine doubles or loses anything, before a restart or after', async () => {
   await rests();
   await newChat();
