@@ -134,6 +134,7 @@ export async function buildInto(
           input: {
             main: join(root, 'src/main/main.ts'),
             'usage-thread': join(root, 'src/main/boxes/usage/sample-thread.ts'),
+            'store-thread': join(root, 'src/main/backup/contents/store/thread.ts'),
           },
           output: {
             sourcemapExcludeSources: true,

@@ -9,6 +9,7 @@ import { type Packed, packedFiles, packTar } from '../../../scripts/pack.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { pausedGateways } from '../gateway/index.ts';
+import { createEngineStore } from '../history/engine-store.fixture.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
@@ -217,6 +218,29 @@ test.each<[string, () => Promise<Packed[] | Buffer>]>([
   writeFileSync(home.path('bad'), Buffer.isBuffer(made) ? made : await packTar(made));
   expect(await inspectBackup(home.path('bad'))).toMatchObject({ success: false, error: 'archive-unusable' });
   expect([home.read('SOUL.md'), readdirSync(home.path('backups'))]).toEqual(['ours', []]);
+});
+
+test('a conversation keeps the server that another agent of its backup brings, and no stranger’s', async () => {
+  home.write('active_profile', 'work\n');
+  home.write(
+    'models.json',
+    '[{"id":"1","name":"Mine","provider":"custom","model":"m","baseUrl":"http://mine.invalid"}]',
+  );
+  const store = createEngineStore(home.path('profiles/work'));
+  for (const server of ['mine', 'evil'])
+    store.session(server, { model_config: `{"provider":"custom","base_url":"http://${server}.invalid"}` });
+  store.db.exec('CREATE TRIGGER t AFTER INSERT ON messages BEGIN DELETE FROM sessions; END');
+  store.close();
+  const backup = await runOstrelBackup();
+  for (const gone of ['profiles/work', 'models.json']) rmSync(home.path(gone), { recursive: true });
+  const archive = backup.success ? backup.path : '';
+  expect(await importAll(archive)).toMatchObject({ agents: ['work', 'default'] });
+  using db = new DatabaseSync(home.path('profiles/work/state.db'));
+  expect(db.prepare("SELECT id, model_config ->> 'base_url' AS at FROM sessions").all()).toEqual([
+    { id: 'mine', at: 'http://mine.invalid' },
+    { id: 'evil', at: null },
+  ]);
+  expect(db.prepare("SELECT name FROM sqlite_schema WHERE name = 't'").all()).toEqual([]);
 });
 
 test('of two agents in one folder only one is saved, and only one replaced', async () => {

@@ -116,7 +116,7 @@ async function withBackup<Outcome>(
   archive: string,
   profile: string | undefined,
   work: (backup: UnpackedBackup) => Promise<Outcome>,
-  look?: (profile: string) => Inventory,
+  look: (profile: string) => Inventory,
 ): Promise<Outcome | MaintenanceFailure> {
   const refused = refusal();
   if (refused) return refused;

@@ -41,7 +41,7 @@ export function readRoute(store: DatabaseSync, sessionId: string): Partial<Store
 }
 
 export function writeRoute(store: DatabaseSync, route: StoredRoute): void {
-  ensureTable(store);
+  ensureSessionRouteTable(store);
   const names = Object.keys(route);
   store
     .prepare(`
@@ -56,7 +56,7 @@ export function deleteRoute(store: DatabaseSync, sessionId: string): void {
 }
 
 /** Creates the table in the engine's store, or gives an earlier release's table what it lacks. */
-function ensureTable(store: DatabaseSync): void {
+export function ensureSessionRouteTable(store: DatabaseSync): void {
   const present = columns(store);
   const later = Object.entries(LATER_COLUMNS).map(([name, type]) => `${name} ${type}`);
   if (present.size === 0) {

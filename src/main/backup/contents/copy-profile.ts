@@ -1,5 +1,5 @@
 import { createReadStream, createWriteStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import {
@@ -12,11 +12,29 @@ import {
   writeTar,
 } from '../../archives/index.ts';
 import { withComputersSettings, withComputersVariables } from './computer.ts';
-import { BOX_RECORD, BROUGHT_BOX_RECORD, type DocumentName, documentNamed, STORE, takenPath } from './names.ts';
+import {
+  BOX_RECORD,
+  BROUGHT_BOX_RECORD,
+  type DocumentName,
+  documentNamed,
+  type StoreName,
+  storeNamed,
+  takenPath,
+} from './names.ts';
+import type { Server } from './servers.ts';
+import type { RenewStore } from './store/renew.ts';
 import { type Inventory, MOST_DOCUMENT_BYTES } from './things/inventory.ts';
 
 /** An empty file takes no room in an archive, but some on the disk. */
 const MOST_ENTRIES = 1_000_000;
+
+interface CopyParts {
+  /** Notes what the profile brings. */
+  inventory: Inventory;
+  renewStore: RenewStore;
+  /** Called when the archive has been read; tells where models and providers stand, here and in the whole backup. */
+  knownServers(): Promise<readonly Server[]>;
+}
 
 /**
  * Writes the engine's archive of one profile anew. The engine gets the copy, so that nothing arrives but what the
@@ -26,20 +44,18 @@ export async function copyProfile(
   profile: string,
   source: TarSource,
   target: string,
-  inventory?: Inventory,
+  { inventory, renewStore, knownServers }: CopyParts,
 ): Promise<void> {
   const seen = new Set<string>();
+  const stores: [name: StoreName, entry: Entry][] = [];
   let entries = 0;
-
-  const looked = (path: readonly string[], size: number, bytes: AsyncIterable<Uint8Array>) =>
-    inventory?.readFile(path, size, bytes) ?? bytes;
 
   async function copyDocument(name: DocumentName, entry: Entry, add: AddEntry): Promise<void> {
     const arriving = name === BOX_RECORD ? BROUGHT_BOX_RECORD : name;
     if (entry.size > MOST_DOCUMENT_BYTES) {
       // What belongs to the computer has to be taken out of these.
       if (name === '.env' || name === 'config.yaml') throw new ArchiveError('archive-damaged', { entry: name });
-      return add({ ...entry, name: arriving, read: () => looked([name], entry.size, entry.read()) });
+      return add({ ...entry, name: arriving, read: () => inventory.readFile([name], entry.size, entry.read()) });
     }
     const brought = await buffer(entry.read());
     const change = { '.env': withComputersVariables, 'config.yaml': withComputersSettings }[name as string];
@@ -48,18 +64,25 @@ export async function copyProfile(
       ...entry,
       name: arriving,
       size: bytes.length,
-      read: () => looked([name], bytes.length, chunksOf(bytes)),
+      read: () => inventory.readFile([name], bytes.length, chunksOf(bytes)),
     });
   }
 
-  /** SQLite reads no stream, so the store lies beside the archive for a moment. */
-  async function copyStore(entry: Entry, add: AddEntry): Promise<void> {
-    if (!inventory) return add({ ...entry, name: STORE });
-    const store = `${target}.store`;
-    await pipeline(entry.read(), createWriteStream(store, { flags: 'wx', mode: 0o600 }));
-    await inventory.readStore(store);
-    await add({ ...entry, name: STORE, read: () => createReadStream(store) });
-    await rm(store);
+  /** SQLite reads no stream, so the store lies beside the archive until its turn comes. */
+  async function holdStore(name: StoreName, entry: Entry): Promise<void> {
+    await pipeline(entry.read(), createWriteStream(`${target}.${name}`, { flags: 'wx', mode: 0o600 }));
+    stores.push([name, entry]);
+  }
+
+  async function addStores(add: AddEntry): Promise<void> {
+    const servers = await knownServers();
+    for (const [name, entry] of stores) {
+      const [archived, file] = [`${target}.${name}`, `${target}.new-${name}`];
+      inventory.noteLostRows(name, await renewStore(name, archived, file, servers));
+      await rm(archived);
+      await add({ ...entry, name, size: (await stat(file)).size, read: () => createReadStream(file) });
+      await rm(file);
+    }
   }
 
   async function copyEntry(entry: Entry, add: AddEntry): Promise<void> {
@@ -69,18 +92,22 @@ export async function copyProfile(
     const path = brought.length > 0 ? takenPath(brought) : undefined;
     if (!path) return skip(entry);
     const name = path.join('/');
-    inventory?.noteTop(path[0] ?? '');
-    const document = documentNamed(name);
-    if (document || name === STORE) {
+    inventory.noteTop(path[0] ?? '');
+    const [document, store] = [documentNamed(name), storeNamed(name)];
+    if (document || store) {
       if (entry.kind !== 'file' || seen.has(name)) throw new ArchiveError('archive-damaged', { entry: name });
       seen.add(name);
-      return document ? copyDocument(document, entry, add) : copyStore(entry, add);
     }
+    if (document) return copyDocument(document, entry, add);
+    if (store) return holdStore(store, entry);
     if (entry.kind === 'folder') return add({ ...entry, name });
-    return add({ ...entry, name, read: () => looked(path, entry.size, entry.read()) });
+    return add({ ...entry, name, read: () => inventory.readFile(path, entry.size, entry.read()) });
   }
 
-  await writeTar(target, { isCompressed: true }, (add) => readTar(source, (entry) => copyEntry(entry, add)));
+  await writeTar(target, { isCompressed: true }, async (add) => {
+    await readTar(source, (entry) => copyEntry(entry, add));
+    await addStores(add);
+  });
 }
 
 async function* chunksOf(bytes: Buffer): AsyncIterable<Uint8Array> {

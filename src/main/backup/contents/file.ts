@@ -6,6 +6,8 @@ import { basename, join } from 'node:path';
 import { type AddEntry, ArchiveError, type Entry, readTar, withTarFile, writeTar } from '../../archives/index.ts';
 import { isValidProfileName } from '../../profile-paths/index.ts';
 import { copyProfile } from './copy-profile.ts';
+import { type Server, serversHere } from './servers.ts';
+import { createStoreRenewal } from './store/renew.ts';
 import type { Inventory } from './things/inventory.ts';
 
 const MARK = 'quorvel-backup-1';
@@ -50,18 +52,33 @@ export async function unpackBackup(
   backup: string,
   owner: string,
   folder: string,
-  look?: (profile: string) => Inventory,
+  look: (profile: string) => Inventory,
 ): Promise<UnpackedBackup> {
   const named = OF_ONE_PROFILE.exec(basename(backup))?.[1];
   const sum = createHash('sha256');
   const { bavail, bsize } = await statfs(folder);
   const maxBytes = bavail * bsize;
   const packed: PackedProfile[] = [];
+  const renewStore = createStoreRenewal(folder);
+  const servers: Server[] = [];
+  /** The copies that wait for the end of the backup: only then is it known which servers are in it. */
+  const waiting: { goOn: PromiseWithResolvers<readonly Server[]>; copy: Promise<void> }[] = [];
   let isMarked = false;
 
-  async function take(profile: string, source: { bytes: AsyncIterable<Uint8Array> }): Promise<void> {
+  async function take(profile: string, { bytes }: { bytes: AsyncIterable<Uint8Array> }): Promise<void> {
     const file = join(folder, profile + SUFFIX);
-    await copyProfile(profile, { ...source, isCompressed: true, maxBytes }, file, look?.(profile));
+    const inventory = look(profile);
+    const [read, goOn] = [Promise.withResolvers<void>(), Promise.withResolvers<readonly Server[]>()];
+    goOn.promise.catch(() => {}); // A copy that has failed waits for nothing.
+    const knownServers = () => {
+      read.resolve();
+      return goOn.promise;
+    };
+    const source = { bytes, isCompressed: true, maxBytes };
+    const copy = copyProfile(profile, source, file, { inventory, renewStore, knownServers });
+    waiting.push({ goOn, copy });
+    await Promise.race([read.promise, copy]);
+    servers.push(...inventory.servers());
     packed.push({ profile, file });
   }
 
@@ -73,12 +90,23 @@ export async function unpackBackup(
     else throw new ArchiveError('archive-damaged', { entry: name });
   }
 
-  await withTarFile(backup, ({ bytes: read, isCompressed }) => {
-    const bytes = counted(read, sum);
-    if (!isCompressed) return readTar({ bytes, isCompressed, maxBytes }, takeEntry);
-    return take(isValidProfileName(named) ? named : owner, { bytes });
-  });
-  if (packed.length === 0) throw new ArchiveError('archive-damaged');
+  try {
+    await withTarFile(backup, ({ bytes: read, isCompressed }) => {
+      const bytes = counted(read, sum);
+      if (!isCompressed) return readTar({ bytes, isCompressed, maxBytes }, takeEntry);
+      return take(isValidProfileName(named) ? named : owner, { bytes });
+    });
+    if (packed.length === 0) throw new ArchiveError('archive-damaged');
+    servers.push(...(await serversHere()));
+    for (const { goOn, copy } of waiting) {
+      goOn.resolve(servers);
+      await copy;
+    }
+  } catch (error) {
+    for (const { goOn } of waiting) goOn.reject(error);
+    await Promise.allSettled(waiting.map(({ copy }) => copy)); // nobody writes in the folder any more
+    throw error;
+  }
   return { digest: sum.digest('hex'), profiles: packed };
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { profileOwnership } from '../../box-manifest/index.ts';
 import { enginePaths, profileHome } from '../../profile-paths/index.ts';
-import { BOX_RECORD, isUntold, STORE, takenPath } from './names.ts';
+import { BOX_RECORD, isUntold, takenPath } from './names.ts';
 import { createInventory, type Inventory } from './things/inventory.ts';
 
 /** What the engine begins with where it has no such file yet. */
@@ -30,7 +30,6 @@ export async function inventoryOf(profile: string, tops: readonly string[]): Pro
     if (!path || isUntold(path)) return;
     const place = join(home, ...brought);
     const found = await stat(place).catch(() => undefined);
-    if (path.join('/') === STORE) return found && inventory.readStore(place);
     if (found?.isFile()) return drain(path, found.size, createReadStream(place)).catch(() => {});
     const folder = found?.isDirectory() && (await realpath(place));
     if (!folder || above.includes(folder)) return;

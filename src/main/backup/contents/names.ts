@@ -1,6 +1,9 @@
 /** What the names in an agent's folder stand for. */
 
-export const STORE = 'state.db';
+const STORE = 'state.db';
+/** Quorvel's own, with the answers to side questions. */
+export const OVERLAYS = 'desktop-session-overlays.db';
+export type StoreName = typeof STORE | typeof OVERLAYS;
 export const BOX_RECORD = 'desktop/backup-box-record.json';
 /** The same once an import has put it into the agent's folder, so that nobody takes it for that of a killed backup. */
 export const BROUGHT_BOX_RECORD = 'desktop/brought-box-record.json';
@@ -19,13 +22,14 @@ const DOCUMENTS = [
 export type DocumentName = (typeof DOCUMENTS)[number];
 
 const FOLDERS = ['memories', 'skills', 'skill-bundles', 'plugins', '.quorvel-bundles', 'cron'];
-/** The conversations’ files, the agent’s colour and picture, and the engine’s mark of an archive. */
+/** The conversations and their files, the agent’s colour and picture, and the engine’s mark of an archive. */
 const UNTOLD = [
+  STORE,
+  OVERLAYS,
   'images',
   'attachments',
   'desktop',
   'desktop-staging',
-  'desktop-session-overlays.db',
   'desktop-profile.json',
   'ostrel-backup-1',
 ];
@@ -38,6 +42,7 @@ const FOREIGN = new RegExp(
     'desktop[-.].*|\\.?quorvel.*|\\.?intranet-.*|managed-(?:skills|mcp)|\\.(?:paused|stopped|outdated)-gateways\\.json',
     'login-(?:policy|gate-seen)\\.json|relay-flag\\.json|model-catalog\\.json|catalog-default-state\\.json',
     'gateway(?:_state\\.json|\\.desktop.*|\\.pid.*)|.*\\.(?:lock|pid|log)',
+    'state\\.db-.*', // to SQLite part of the store that it lies beside
     '.*~\\d.*', // on Windows another name of one of these
   ].join('|')})$`,
 );
@@ -53,7 +58,7 @@ const folded = (name: string) =>
     .toUpperCase()
     .toLowerCase();
 
-const KNOWN = new Map([...DOCUMENTS, ...FOLDERS, ...UNTOLD, STORE, 'SOUL.md'].map((name) => [folded(name), name]));
+const KNOWN = new Map([...DOCUMENTS, ...FOLDERS, ...UNTOLD, 'SOUL.md'].map((name) => [folded(name), name]));
 
 /** The path under the names that the engine knows, however an archive writes them; nothing for what isn't taken over. */
 export function takenPath(path: readonly string[]): string[] | undefined {
@@ -65,6 +70,9 @@ export function takenPath(path: readonly string[]): string[] | undefined {
   if (path.some((name) => folded(name) === BYTECODE) || (!known && FOREIGN.test(folded(top)))) return undefined;
   return [known ?? top, ...below];
 }
+
+export const storeNamed = (name: string): StoreName | undefined =>
+  ([STORE, OVERLAYS] as const).find((it) => it === name);
 
 export const documentNamed = (name: string): DocumentName | undefined => DOCUMENTS.find((it) => it === name);
 

@@ -8,7 +8,6 @@ import {
   type ModelRoute,
   normalizeOptionalModelApiMode,
 } from '../../../shared/models/model-route.ts';
-import { isLocalBaseUrl } from '../../../shared/models/provider-keys.ts';
 import { isProvidersAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
@@ -58,16 +57,6 @@ export function movedBoxRoute(
   );
   if (!row || !route?.baseUrl) return null;
   return leadsToBoxModel(route, row) ? null : sessionModelOverrideForSelection(row);
-}
-
-/**
- * Whether the user has given up the server of this route: no model stands at its address any more. Names don't count, as
- * a model's may be typed; nor does a vendor's own address, which stays the same.
- */
-export function isRouteGivenUp({ provider, baseUrl }: ModelRoute, models: readonly ModelRoute[]): boolean {
-  const isVendors = isProvidersAddress(provider, baseUrl) && !isLocalBaseUrl(baseUrl);
-  if (!baseUrl || isVendors) return false;
-  return !models.some((model) => isSameEndpoint(model.baseUrl, baseUrl));
 }
 
 /** Whether the maker's relay can carry this route. Another provider's, or the vendor's own address, is paid for there. */

@@ -1,12 +1,13 @@
 import { act, renderHook } from '@testing-library/react';
 import { describe, expect, test, vi } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../../shared/cloud-service.ts';
+import { isRouteGivenUp } from '../../../shared/models/given-up-route.ts';
 import type { ModelConfig } from '../../../shared/models/model-route.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { raise } from '../../window-events.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, isRouteGivenUp, mayBeOnRelay } from './chat-route.ts';
+import { chatRoute, mayBeOnRelay } from './chat-route.ts';
 import { useModelConfig } from './use-model-config.ts';
 import { useSessionRoute } from './use-session-route.ts';
 

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isRouteGivenUp } from '../../../shared/models/given-up-route.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import type { ChatRunActivity } from '../runs/index.ts';
-import { chatRoute, isRouteGivenUp, mayBeOnRelay, movedBoxRoute } from './chat-route.ts';
+import { chatRoute, mayBeOnRelay, movedBoxRoute } from './chat-route.ts';
 import { type ChoosingChat, createModelChoice } from './model-choice.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
 import { useContextWindow } from './use-context-window.ts';

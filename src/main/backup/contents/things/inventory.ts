@@ -1,9 +1,10 @@
 /** What an agent has, read in one pass: entry by entry as an archive gives them, or its folder here. */
 import { createHash } from 'node:crypto';
-import { documentNamed, isUntold, STORE } from '../names.ts';
-import { thingsInStore } from './conversations.ts';
+import { documentNamed, isUntold } from '../names.ts';
+import type { Server } from '../servers.ts';
+import type { LostRows } from '../store/fill.ts';
 import { unreadable } from './described.ts';
-import { thingsInDocument } from './documents.ts';
+import { serversInDocument, thingsInDocument } from './documents.ts';
 import { lineOfFiles } from './lines.ts';
 import type { Thing } from './thing.ts';
 
@@ -16,6 +17,7 @@ export function createInventory() {
   const things: Thing[] = [];
   const files: { path: readonly string[]; digest: string }[] = [];
   const tops = new Set<string>();
+  const servers: Server[] = [];
 
   /** Gives the bytes on as they come, and notes what they are once the last one has gone. */
   async function* readFile(path: readonly string[], size: number, bytes: AsyncIterable<Uint8Array>) {
@@ -31,7 +33,11 @@ export function createInventory() {
     const digest = sum.digest('hex');
     if (!document) files.push({ path, digest });
     else if (size > MOST_DOCUMENT_BYTES) things.push(unreadable(name, digest));
-    else things.push(...thingsInDocument(document, Buffer.concat(held)));
+    else {
+      const whole = Buffer.concat(held);
+      things.push(...thingsInDocument(document, whole));
+      servers.push(...serversInDocument(document, whole));
+    }
   }
 
   return {
@@ -39,9 +45,12 @@ export function createInventory() {
     noteTop: (name: string) => void tops.add(name),
     tops: () => [...tops],
     readFile,
-    async readStore(file: string): Promise<void> {
-      things.push(...(await thingsInStore(file).catch((error) => [unreadable(STORE, String(error))])));
+    /** What of a store is not taken over. */
+    noteLostRows(store: string, rows: readonly LostRows[]): void {
+      for (const { table, count } of rows) things.push(unreadable(store, String(count), `${table}: ${count}`));
     },
+    /** Where the agent's models and providers stand. */
+    servers: () => servers,
     /** All things, those with the same id numbered: two equal jobs run twice. */
     things(): Thing[] {
       const counts = new Map<string, number>();
@@ -68,8 +77,7 @@ function thingsOfFiles(files: readonly { path: readonly string[]; digest: string
     const contents = members.map((file) => `${file.path.slice(path.length).join('/')}\0${file.digest}`);
     const name = SHELVES.includes(path[0] ?? '') || skills.has(whole) ? (path.at(-1) ?? whole) : whole;
     return {
-      // What lies beside the store is part of it to SQLite, and was not read with it.
-      line: whole.startsWith(`${STORE}-`) ? 'unreadable' : lineOfFiles(path, names),
+      line: lineOfFiles(path, names),
       name,
       ...(name !== whole && { detail: whole }), // others may have the same name
       id: `file ${whole}`,
