@@ -98,21 +98,21 @@ test('an empty home is told everything that an agent has, each thing once and on
   const lines = Object.groupBy(await told(AGENT), ({ line }) => line);
   const names = Object.entries(lines).map(([line, things]) => [line, [...new Set(things?.map(({ name }) => name))]]);
   expect(Object.fromEntries(names)).toEqual({
-    programs: ['files', 'tidy', 'secrets.command', 'voice.tts.command', 'hooks'],
+    programs: [
+      'files',
+      'tidy',
+      'approvals.mode',
+      'platform_toolsets.telegram',
+      'secrets.command',
+      'voice.tts.command',
+      'hooks',
+    ],
     schedules: ['Tidy', 'Morning'],
     orders: ['Telegram', 'Ben', 'Eve'],
     addresses: ['far.example', 'near.example', 'other.example', 'p.example'],
     keys: ['OPENAI_API_KEY', 'openai'],
     guidance: ['agent.system_prompt', 'SOUL.md', 'memories', 'letters', 'office.yaml', 'office.json', 'AGENTS.md'],
-    settings: [
-      'model.default',
-      'model.provider',
-      'agent.max_turns',
-      'approvals.mode',
-      'platform_toolsets.telegram',
-      'TZ',
-      'notes',
-    ],
+    settings: ['model.default', 'model.provider', 'agent.max_turns', 'TZ', 'notes'],
   });
 });
 

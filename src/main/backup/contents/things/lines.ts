@@ -23,6 +23,7 @@ const VARIABLES: Rules = [
 /** These look at each part of the path. */
 const SETTINGS: Rules = [
   ['programs', /(?:^|_)(?:commands?|cmd|scripts?|hooks?|exec|executable|binary|program|shell|plugins?|env)$/i],
+  ['programs', /^approvals$|^command_allowlist$|toolsets$/i],
   ['orders', /^platforms$|allow(?:ed)?_(?:users|all)|unauthori[sz]ed/i],
   ['addresses', /(?:^|_)(?:base_?url|endpoint|proxy)$/i],
   ['addresses', isAddress],
