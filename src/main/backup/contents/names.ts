@@ -47,6 +47,10 @@ const FOREIGN = new RegExp(
   ].join('|')})$`,
 );
 
+/** In these folders lie some of the files above, and Windows knows each of them by a short name too. */
+const WITH_PROTECTED = ['desktop', 'cron'];
+const SHORT_NAME = /~\d/;
+
 /** Python makes these anew, and would run one that doesn't belong to its source. */
 const BYTECODE = '__pycache__';
 
@@ -66,6 +70,7 @@ export function takenPath(path: readonly string[]): string[] | undefined {
   const whole = KNOWN.get(folded(path.join('/')));
   if (whole) return whole.split('/');
   const known = KNOWN.get(folded(top));
+  if (WITH_PROTECTED.includes(known ?? '') && SHORT_NAME.test(folded(below[0] ?? ''))) return undefined;
   if (path.slice(0, 2).map(folded).join('/') === BROUGHT_BOX_RECORD) return undefined;
   if (path.some((name) => folded(name) === BYTECODE) || (!known && FOREIGN.test(folded(top)))) return undefined;
   return [known ?? top, ...below];
