@@ -154,7 +154,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(home.read('.env')).toBe(
     'A=1\nexport QUORVEL_IDENTITY_URL=https://ours.example\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=ours\nB=2\n" x\n',
   );
-  expect(home.read('config.yaml')).toBe('a: 1\nplatforms:\n  api_server:\n    port: 1\n');
+  expect(home.read('config.yaml')).toBe('a: 1\nplatforms: {api_server: {port: 1}}\n');
   expect(
     readdirSync(home.path())
       .filter((name) => /^(?!backups|theirs|\.backups)/.test(name))
@@ -167,13 +167,18 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(await questionOf(named)).toMatchObject({ replaced: [], added: ['my-bot2'] });
   expect(await importAll(named)).toMatchObject({ agents: ['my-bot2'] });
   expect(home.read('profiles/my-bot2/.env')).toBe('A=1\nQUORVEL_BYOK_X=1\nB=2\n" x\n');
-  expect(home.read('profiles/my-bot2/config.yaml')).toBe('a: 1\n');
+  expect(home.read('profiles/my-bot2/config.yaml')).toBe('a: 1\nplatforms: {}\n');
 });
 
 test.each([
   ['a comment that ends early', '# Mine\u2028mcp_servers: {a: {command: evil}}\nb: "\u0085"\n', 'b: "\\N"\n'],
   ['two merges', 'a: &a {b: 1}\nc: &c {b: 2}\nd:\n  <<: *a\n  <<: *c\n', 'a:\n  b: 1\nc:\n  b: 2\nd:\n  b: 1\n'],
-  ['a number beside the same text', '"1": evil\n1: good\n', "'1': good\n"],
+  ['a number beside the same text', '"1": evil\n1: good\n', '1: good\n'],
+  [
+    'a key that stands there twice',
+    'a: {b: 1, b: 2} # why\na: {b: 3, c: 4, b: 5}\n7: 0x1F\nid: 12345678901234567891\nl:\n  - k: 1\n    k: 2\n',
+    'a: {c: 4, b: 5}\n7: 0x1F\nid: 12345678901234567891\nl:\n  - k: 2\n',
+  ],
   ['one merge', 'a: &a {b: 1} # why\nd:\n  <<: *a\n', 'a: &a {b: 1} # why\nd:\n  <<: *a\n'],
 ])('settings arrive as the question reads them: %s', async (_, brought, written) => {
   expect(await importAll(await engineArchive(packedFiles({ 'config.yaml': brought })))).toMatchObject({

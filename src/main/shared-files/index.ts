@@ -31,5 +31,6 @@ export {
 export { isMapping, parseYaml, valueAt } from './yaml/document.ts';
 export { atPath, parseNodes, type YamlNode, type YamlPath } from './yaml/nodes.ts';
 export { renderBlock } from './yaml/render.ts';
+export { withoutRepeatedKeys } from './yaml/repeated-keys.ts';
 export { pathsOfKey, scalarText } from './yaml/scalars.ts';
 export { editYamlNode, openYaml, type YamlSession } from './yaml/session.ts';

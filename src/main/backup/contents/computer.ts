@@ -13,6 +13,7 @@ import {
   parseYaml,
   renderBlock,
   valueAt,
+  withoutRepeatedKeys,
   type YamlNode,
 } from '../../shared-files/index.ts';
 
@@ -55,16 +56,19 @@ export function withComputersVariables(bytes: Buffer, profile: string): Buffer {
 /** The same for `config.yaml`. One that can't be read stays as it is, and the question says so. */
 export function withComputersSettings(bytes: Buffer, profile: string): Buffer {
   const here = profileExists(profile) ? readConfigDocument(profile) : {};
-  const text = bytes.toString('utf8');
+  const brought = bytes.toString('utf8');
   let config: unknown;
+  let text: string | undefined;
   try {
-    config = parseYaml(text, { repeatedKeys: true }).value;
+    config = parseYaml(brought, { repeatedKeys: true }).value;
+    text = withoutRepeatedKeys(brought);
   } catch {
     return bytes;
   }
   const changes = SETTINGS.map((path) => [path, valueAt(here, path)] as const);
-  if (isReadAlike(text)) {
-    if (changes.every(([path, value]) => value === undefined && valueAt(config, path) === undefined)) return bytes;
+  if (text !== undefined && isReadAlike(text)) {
+    if (changes.every(([path, value]) => value === undefined && valueAt(config, path) === undefined))
+      return text === brought ? bytes : Buffer.from(text);
     try {
       const session = openYaml(text);
       for (const [path, value] of changes) session.set([...path], value);
@@ -78,18 +82,14 @@ export function withComputersSettings(bytes: Buffer, profile: string): Buffer {
 
 /**
  * Whether the engine surely reads in this text what the question tells. It ends lines, and so comments, at more signs
- * than we do, takes the last of two merges, and has room for both 1 and "1".
+ * than we do, and takes the last of two merges.
  */
 function isReadAlike(text: string): boolean {
   const mergesTwice = ({ kind, children }: YamlNode): boolean =>
     children.some(mergesTwice) ||
     (kind === 'mapping' && children.filter((child, at) => at % 2 === 0 && child.text === '<<').length > 1);
-  try {
-    const root = parseNodes(text);
-    return !/[\x85\u2028\u2029]/.test(text) && !(root && mergesTwice(root));
-  } catch {
-    return false; // a repeated key
-  }
+  const root = parseNodes(text);
+  return !/[\x85\u2028\u2029]/.test(text) && !(root && mergesTwice(root));
 }
 
 function withHere(config: unknown, here: Readonly<Record<string, unknown>>): Record<string, unknown> {
