@@ -114,9 +114,9 @@ test('an appliance that withdrew its model, moved, was exchanged or disconnected
   await connect();
   await expectAnswers([first], { default: GONE, work: GONE, mine: ANSWER });
 
+  // It is back for all agents, whoever is open.
   first.models = models;
-  await open('work');
-  await open('default');
+  await connect();
   await expectAnswers([], { default: ANSWER, work: ANSWER, mine: ANSWER });
   const moved = await runningBox('B1');
   await connect(moved);
@@ -124,10 +124,6 @@ test('an appliance that withdrew its model, moved, was exchanged or disconnected
 
   const next = await runningBox('B2');
   await connect(next);
-  await expectAnswers([first, moved], { default: ANSWER, work: GONE, mine: ANSWER });
-
-  await open('work');
-  await open('default');
   await expectAnswers([first, moved], { default: ANSWER, work: ANSWER, mine: ANSWER });
   const left = await page.evaluate(async () =>
     ostrelAPI.disconnectIntranet((await ostrelAPI.getIntranetStatus()).contextId ?? '', 'B2'),

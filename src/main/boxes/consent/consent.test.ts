@@ -3,6 +3,7 @@ import { type Box, boxRecord, pythonService, type Service } from '../../../../pe
 import { startBox } from '../../../../peers/box/server.ts';
 import { loadCommandSecrets } from '../../engine-files/index.ts';
 import { openYaml } from '../../shared-files/index.ts';
+import { knownBox } from '../controller/elsewhere.ts';
 import { dataRoot, loopbackAddress, runningBox } from '../office.fixture.ts';
 
 const ENV = 'QUORVEL_INSTALL_ID=device-1\nOPENAI_API_KEY=mine\n';
@@ -132,6 +133,37 @@ test('a box that moves, withdraws or is exchanged is followed in the profiles th
   home.write('profiles/odd/config.yaml', '');
   expect(await home.session().disconnect('B2')).toBe('committed');
   expect(home.read('profiles/work/config.yaml')).toBe('# Work\nmodel: {}\n');
+});
+
+test('a model that is back, or that another box has, is there again for every agent that names it', async () => {
+  const [own, task] = ['model:\n  provider: custom:quorvel-box-chat\n', '{"jobs":[{"provider":"quorvel-box-chat"}]}'];
+  const home = dataRoot({
+    'profiles/work/config.yaml': own,
+    'profiles/plans/config.yaml': '',
+    'profiles/plans/cron/jobs.json': task,
+    'profiles/mine/config.yaml': 'model: {provider: zai}\n',
+  });
+  const [one, other] = [await runningBox('B1'), await runningBox('B2')];
+  const models = one.models.splice(0);
+  const pass = async (address?: string) => {
+    const { snapshot, offer } = await home.sync(address ? { address } : {});
+    if (!snapshot) return expect.unreachable();
+    const { isOffered, ...box } = knownBox(snapshot);
+    const { changed } = await home.session().follow(box, isOffered, offer);
+    const settings = ['work', 'plans', 'mine'].map((name) => home.read(`profiles/${name}/config.yaml`));
+    const isThere = ({ address }: Box) => settings.map((text) => text.includes(`http://${address}:18500/v1`));
+    return [changed.length, isThere(one), isThere(other)];
+  };
+  const [neither, both] = [
+    [false, false, false],
+    [true, true, false],
+  ];
+  expect(await pass(one.address)).toEqual([0, neither, neither]);
+  one.models.push(...models);
+  expect(await pass()).toEqual([2, both, neither]);
+  expect(await pass()).toEqual([0, both, neither]);
+  expect(await pass(other.address)).toEqual([2, neither, both]);
+  expect(await pass(one.address)).toEqual([2, both, neither]);
 });
 
 const key = `\${OPENAI_API_KEY}`;

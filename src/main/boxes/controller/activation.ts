@@ -6,6 +6,7 @@ import type { IsOffered } from '../planner/models.ts';
 import type { ManagedConfigSession } from '../session/types.ts';
 import { loadedSharedSkills } from '../skills/loaded.ts';
 import type { SharedSkillEntry } from '../skills/state.ts';
+import type { ModelOffer } from '../store/candidate.ts';
 import type { UsageRuntime } from '../usage/runtime.ts';
 
 export interface BoxesDeps {
@@ -38,6 +39,7 @@ export interface SyncWish {
 /** The connected box, as far as the other profiles go by it. */
 export interface KnownBox extends DeviceBox {
   isOffered: IsOffered;
+  offer?: ModelOffer;
 }
 
 /** One profile's time with the box. The next activation gets a new record, so a late result changes nothing shown. */

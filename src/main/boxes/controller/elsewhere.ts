@@ -4,6 +4,7 @@ import { whileBusy } from '../../../shared/while-busy.ts';
 import { listProfileNames } from '../../engine-files/index.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import type { IsOffered } from '../planner/models.ts';
+import type { ModelOffer } from '../store/candidate.ts';
 import { type Activation, isOccupied, isUsable, type KnownBox } from './activation.ts';
 import { type RestartOutcome, restartRuntime, seemsIdle } from './admission.ts';
 import { runtimeAdoption } from './adoption.ts';
@@ -11,12 +12,12 @@ import { isRestartOwed, markRestartOwed } from './owed-restart.ts';
 import { boxRuntimeVersion } from './runtime-version.ts';
 
 /** What the other profiles go by, after a synchronisation of this one. */
-export function knownBox({ box, models, excessModels }: BoxSnapshot): KnownBox {
+export function knownBox({ box, models, excessModels }: BoxSnapshot, offer?: ModelOffer): KnownBox {
   const groups = models.map(({ groupKey }) => groupKey);
   // A list that was cut proves nothing, and an older box names no model while it changes from one to the next.
   const isWhole = !excessModels;
   const isOffered: IsOffered = (key) => !isWhole || groups.includes(key) || (key === null && groups.length === 0);
-  return { address: box.address, serialNumber: box.serialNumber, isOffered };
+  return { address: box.address, serialNumber: box.serialNumber, isOffered, ...(offer && { offer }) };
 }
 
 /**
@@ -45,8 +46,8 @@ export async function catchUpElsewhere(it: Activation): Promise<void> {
 }
 
 /** False while an engine is at work. */
-async function follow(it: Activation, { isOffered, ...box }: KnownBox): Promise<boolean> {
-  const { status, changed } = await it.session.follow(box, isOffered);
+async function follow(it: Activation, { isOffered, offer, ...box }: KnownBox): Promise<boolean> {
+  const { status, changed } = await it.session.follow(box, isOffered, offer);
   for (const folder of changed) {
     if (resolve(folder) === resolve(it.profileDir)) runtimeAdoption(it);
     else markRestartOwed(folder, true);

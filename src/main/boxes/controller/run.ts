@@ -25,7 +25,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
     await it.usage?.sample();
     await loadCommandSecrets(it.state.profile); // No service may name a key that comes from there.
     result = await runOnce(it, wish, it.syncController.signal, onModelsReady);
-    if (result.snapshot) await followElsewhere(it, knownBox(result.snapshot));
+    if (result.snapshot) await followElsewhere(it, knownBox(result.snapshot, result.offer));
   } catch {
     it.wish = undefined;
     // The error's own text may quote a box, or a file with keys in it.

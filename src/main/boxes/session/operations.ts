@@ -1,12 +1,14 @@
 import { join, resolve } from 'node:path';
 import { fieldsOf, listOf } from '../../../shared/record.ts';
-import { type DeviceBox, profileOwnership } from '../../box-manifest/index.ts';
+import { checkedManifest, type DeviceBox, profileOwnership } from '../../box-manifest/index.ts';
 import { isLink } from '../disk.ts';
 import type { IsOffered } from '../planner/models.ts';
 import type { SkillStore } from '../skills/store.ts';
 import { profileFolder } from '../skills/update.ts';
-import type { ManagedApplyInput } from '../store/candidate.ts';
+import type { ManagedApplyInput, ModelOffer } from '../store/candidate.ts';
 import { createManagedStore, type ManagedStore } from '../store/store.ts';
+import { lacksModel, withoutExcess } from '../sync/most-models.ts';
+import { parseHello } from '../wire/hello.ts';
 import type { ApplyTrace } from './diagnostic.ts';
 import { foldersWithJournal, profileFolders, removeStaleStages } from './leftovers.ts';
 import type { Admission, ManagedSessionOptions, SessionResult, SessionStatus } from './types.ts';
@@ -121,8 +123,28 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
     }
   }
 
+  /**
+   * What of an offer a profile needs that names a model of the box and has no row for it: the box had withdrawn it for a
+   * moment, or another one was here. Nothing when it lacks none, or can't be read now.
+   */
+  function lackedBy(folder: string, { hello, ...offer }: ModelOffer): ManagedApplyInput | undefined {
+    try {
+      const [binding, parsed] = [checkedManifest(profileOwnership(root, folder)), parseHello(hello)];
+      if (!lacksModel(folder, binding, parsed)) return undefined;
+      const input = { ...offer, hello: withoutExcess(hello, parsed, folder, binding) };
+      return createManagedStore(folder, artifact, root).inspect(input).status === 'changed' ? input : undefined;
+    } catch {
+      return undefined; // The health page names the file.
+    }
+  }
+
   /** Notes in `changed` the folders whose settings are others now. */
-  async function follow(box: DeviceBox, isOffered: IsOffered, changed: string[]): Promise<SessionResult> {
+  async function follow(
+    box: DeviceBox,
+    isOffered: IsOffered,
+    changed: string[],
+    offer?: ModelOffer,
+  ): Promise<SessionResult> {
     if (!skillStore || hasLinkedProfiles() || needsRecovery()) return { status: 'blocked' };
     const others = profileFolders(root).filter((folder) => resolve(folder) !== resolve(options.profileDir));
     const stale = others.filter((folder) => {
@@ -132,7 +154,8 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
       return activeBoxSerial === box.serialNumber && !isAsOffered;
     });
     const exchanged = skillStore.listExchanged(box.serialNumber);
-    if (stale.length + exchanged.length === 0) return { status: 'unchanged' };
+    const isLacking = (folder: string) => offer !== undefined && lackedBy(folder, offer) !== undefined;
+    if (stale.length + exchanged.length === 0 && !others.some(isLacking)) return { status: 'unchanged' };
     return admitted(beginUpdate, async () => {
       /** A profile that can't be read now follows later, and keeps no other from it. */
       async function take(folder: string, follows: () => boolean | Promise<boolean>): Promise<void> {
@@ -140,12 +163,20 @@ export function createOperations(options: ManagedSessionOptions, store: ManagedS
           console.warn('[intranet] a profile stays as it was:', name);
           return false;
         });
-        if (isChanged) changed.push(folder);
+        if (isChanged && !changed.includes(folder)) changed.push(folder);
       }
       for (const folder of stale)
         await take(folder, () => createManagedStore(folder, artifact, root).follow(box, isOffered, current));
       for (const profile of exchanged)
         await take(profileFolder(root, profile), () => exchange(skillStore, box, profile));
+      for (const folder of others) {
+        const lacked = offer && lackedBy(folder, offer);
+        if (lacked)
+          await take(
+            folder,
+            () => createManagedStore(folder, artifact, root).apply(lacked, current).status === 'committed',
+          );
+      }
       return { status: 'committed' };
     });
   }

@@ -91,9 +91,9 @@ export function createManagedConfigSession(options: ManagedSessionOptions): Mana
       return run((trace) => operations.apply(input, trace), input.skills ? 'background-apply' : 'models-apply');
     },
     disconnect: async (serial) => (await run(() => operations.disconnect(serial))).status,
-    async follow(box, isOffered) {
+    async follow(box, isOffered, offer) {
       const changed: string[] = [];
-      const { status } = await run(() => operations.follow(box, isOffered, changed));
+      const { status } = await run(() => operations.follow(box, isOffered, changed, offer));
       return { status, changed };
     },
     rememberBox: (previous, next) => mayNote() && store.rememberBox(previous, next, current),

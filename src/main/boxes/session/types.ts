@@ -3,7 +3,7 @@ import type { Artifact } from '../distribution.ts';
 import type { IsOffered } from '../planner/models.ts';
 import type { ManagedPlan } from '../planner/types.ts';
 import type { SkillStore } from '../skills/store.ts';
-import type { ManagedApplyInput, StoreRejection } from '../store/candidate.ts';
+import type { ManagedApplyInput, ModelOffer, StoreRejection } from '../store/candidate.ts';
 
 type Awaitable<T> = T | Promise<T>;
 
@@ -66,9 +66,14 @@ export interface ManagedConfigSession {
   disconnect(serial: string): Promise<SessionStatus>;
   /**
    * Brings what the boxes wrote into the other profiles in line with the connected one: its address, what it offers no
-   * more, and all that is left of a box before it. "busy" and its like mean that this is still to be done.
+   * more, and all that is left of a box before it. Of `offer` it gives the models to whoever names one and lacks it.
+   * "busy" and its like mean that this is still to be done.
    */
-  follow(box: DeviceBox, isOffered: IsOffered): Promise<{ status: SessionStatus; changed: string[] }>;
+  follow(
+    box: DeviceBox,
+    isOffered: IsOffered,
+    offer?: ModelOffer,
+  ): Promise<{ status: SessionStatus; changed: string[] }>;
   rememberBox(previous: DeviceBox, next: DeviceBox): boolean;
   /** Notes the user's yes; the next synchronisation acts on it. */
   allow(serial: string, offers: readonly AllowedOffer[]): boolean;

@@ -25,6 +25,9 @@ export interface ManagedApplyInput extends Publication {
   skills?: SkillUpdate;
 }
 
+/** The models of a box that was read, for any profile. */
+export type ModelOffer = Pick<ManagedApplyInput, 'hello' | 'switchEvidence' | 'waitingModels' | 'address'>;
+
 /** Why no plan came about: at which stage, and with a code that tells nothing of the files. */
 export interface StoreRejection {
   origin: 'secret-plan' | 'plan-guard' | 'candidate';

@@ -4,6 +4,7 @@ import { logManagedApplyDiagnostic } from '../session/diagnostic.ts';
 import type { SessionResult } from '../session/types.ts';
 import { hasSharedSkillDirectory, readSharedSkillList } from '../skills/state.ts';
 import type { ManagedApplyInput } from '../store/candidate.ts';
+import type { RawHello } from '../wire/hello.ts';
 import type { ReadBox } from './read-box.ts';
 import { type AfterModels, addWithdrawals, BACKGROUND_PARTS, fail, finish, partsServedBy, type Run } from './run.ts';
 import { buildBoxSnapshot } from './snapshot.ts';
@@ -19,11 +20,16 @@ export async function applyThroughSession(
 ): Promise<SessionResult> {
   const { session, identityRoot, profileDir, onProgress } = run.request;
   onProgress?.('applying');
-  const switchEvidence = { boxSerialNumber: box.serialNumber, skillManifestValidated: true };
   const waitingModels = hello.catalog.items.flatMap(({ groupKey }) =>
     questions.has(modelPart(groupKey)) ? [groupKey] : [],
   );
-  const { status, plan } = await session.apply({ ...input, switchEvidence, waitingModels, address: box.address });
+  const proven = {
+    switchEvidence: { boxSerialNumber: box.serialNumber, skillManifestValidated: true },
+    waitingModels,
+    address: box.address,
+  };
+  const { status, plan } = await session.apply({ ...input, ...proven });
+  if (plan) run.offer = { hello: withoutServices(published), ...proven };
   // "saved" is written too, and is what every change answers while an engine runs.
   if ((status === 'committed' || status === 'saved') && run.current()) {
     // A model that is only one too many hasn't been withdrawn.
@@ -33,12 +39,13 @@ export async function applyThroughSession(
   return ['committed', 'unchanged', 'saved'].includes(status) ? { status, plan } : { status };
 }
 
+const withoutServices = ({ mcpServers: _, mcpSecretsRevision: __, ...hello }: RawHello): RawHello => hello;
+
 /** Models come first, so that a chat can use them while the rest is fetched. Nothing when the run goes on. */
 export async function applyModels(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult | undefined> {
-  const { mcpServers: _, mcpSecretsRevision: __, ...hello } = read.raw;
   if (!run.current()) return fail(run);
   const { status, plan } = await applyThroughSession(run, read, before, {
-    hello,
+    hello: withoutServices(read.raw),
     deviceBox: read.box,
     allowed: read.allowed,
   });

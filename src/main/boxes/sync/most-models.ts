@@ -4,6 +4,7 @@ import { fieldsOf } from '../../../shared/record.ts';
 import type { ManagedBinding } from '../../box-manifest/index.ts';
 import { fileBytes, openYaml } from '../../shared-files/index.ts';
 import { exists } from '../disk.ts';
+import { providerNames } from '../planner/entries.ts';
 import { modelKey } from '../planner/models.ts';
 import type { BoxHello, BoxModel, RawHello } from '../wire/hello.ts';
 
@@ -23,13 +24,27 @@ export function withoutExcess(raw: RawHello, hello: BoxHello, profileDir: string
 
 /** Whether a setting or a scheduled job names the model's provider, or a conversation has run on the model. */
 function usedIn(profileDir: string, binding: ManagedBinding, serial: string): (model?: BoxModel) => boolean {
-  const read = (name: string) => fileBytes(join(profileDir, name))?.toString('utf8') ?? '';
-  const { custom_providers: _, ...settings } = openYaml(read('config.yaml')).get([]) as Record<string, unknown>;
-  const naming = JSON.stringify(settings) + read('cron/jobs.json');
+  const { isNamed } = providersIn(profileDir);
   const ran = modelsThatRan(join(profileDir, 'state.db'));
-  const isNamed = (key: string) => ['"', ':'].some((before) => naming.includes(`${before}${key}"`));
   return (model) =>
     model !== undefined && (ran.has(model.modelName) || isNamed(modelKey(binding, serial, model.groupKey)));
+}
+
+/** Which providers a profile has rows for, and which ones its settings and jobs name. */
+function providersIn(profileDir: string) {
+  const read = (name: string) => fileBytes(join(profileDir, name))?.toString('utf8') ?? '';
+  const config = openYaml(read('config.yaml'));
+  const { custom_providers: _, ...settings } = fieldsOf(config.get([]));
+  const naming = JSON.stringify(settings) + read('cron/jobs.json');
+  const isNamed = (key: string) => ['"', ':'].some((before) => naming.includes(`${before}${key}"`));
+  return { rows: providerNames(config), isNamed };
+}
+
+/** Whether the profile goes on naming a model of this box for which it has no row. */
+export function lacksModel(profileDir: string, binding: ManagedBinding, { catalog, serialNumber }: BoxHello): boolean {
+  const { rows, isNamed } = providersIn(profileDir);
+  const keys = catalog.items.map(({ groupKey }) => modelKey(binding, serialNumber, groupKey));
+  return keys.some((key) => !rows.includes(key) && isNamed(key));
 }
 
 function modelsThatRan(file: string): Set<unknown> {

@@ -5,6 +5,7 @@ import {
   FEATURE_SERVICES,
   type WithdrawalItem,
 } from '../../../shared/boxes/snapshot.ts';
+import type { ModelOffer } from '../store/candidate.ts';
 import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 
 /** What comes after the models. */
@@ -30,6 +31,7 @@ export interface Run {
   afterModels?: AfterModels;
   mcpRows?: BoxMcpRow[];
   withdrawals: WithdrawalItem[];
+  offer?: ModelOffer;
 }
 
 /** The features that these services stand behind. */
@@ -45,9 +47,14 @@ export function addWithdrawals(run: Run, items: WithdrawalItem[]): void {
 }
 
 /** The result with what the run has gathered on its way. */
-export function finish({ request, discoveredBoxes, withdrawals }: Run, result: BoxSyncResult): BoxSyncResult {
+export function finish({ request, discoveredBoxes, withdrawals, offer }: Run, result: BoxSyncResult): BoxSyncResult {
   const isHeard = withdrawals.length > 0 && isWanted(request);
-  return { ...result, ...(discoveredBoxes && { discoveredBoxes }), ...(isHeard && { withdrawals }) };
+  return {
+    ...result,
+    ...(discoveredBoxes && { discoveredBoxes }),
+    ...(isHeard && { withdrawals }),
+    ...(offer && { offer }),
+  };
 }
 
 /** Ends the run early. Models that are in place stay, and the snapshot says what became of the rest. */

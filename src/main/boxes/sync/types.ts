@@ -3,6 +3,7 @@ import type { BoxMcpRow, BoxSnapshot, WithdrawalItem } from '../../../shared/box
 import type { DeviceBox } from '../../box-manifest/index.ts';
 import type { Artifact } from '../distribution.ts';
 import type { ManagedConfigSession, SessionStatus } from '../session/types.ts';
+import type { ModelOffer } from '../store/candidate.ts';
 
 type SyncProgress = 'discovering' | 'reading' | 'applying' | 'preparing';
 
@@ -39,4 +40,6 @@ export interface BoxSyncResult {
   /** With "address-updated". */
   remembered?: DeviceBox;
   withdrawals?: WithdrawalItem[];
+  /** For the other profiles. */
+  offer?: ModelOffer;
 }
