@@ -14,8 +14,9 @@ import { type Application, createUser } from './application.ts';
 /** Each host with the keys that it was sent. The answers come from the proxy that leads to them all. */
 const seen = new Map<string, Set<string>>();
 const proxy = createServer((request, response) => {
-  const { host = '', authorization = '' } = request.headers;
-  seen.set(host, (seen.get(host) ?? new Set()).add(authorization.replace('Bearer ', '')));
+  const { host = '', authorization } = request.headers;
+  // The list of its models is also asked for without any.
+  if (authorization) seen.set(host, (seen.get(host) ?? new Set()).add(authorization.replace('Bearer ', '')));
   request.url = request.url?.replace(/^http:\/\/[^/]*/, '');
   practiceModel.emit('request', request, response);
 });

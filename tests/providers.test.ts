@@ -187,6 +187,6 @@ test('a side task gets its own model, and a file that is read-only keeps the dia
   await dialog().getByRole('alert').getByText('只读').waitFor();
   await chmod(config, 0o600);
   await press('保存');
-  await sees('OpenAI 兼容服务器 · small');
+  await sees('127.0.0.1 · small');
   expect(await readFile(config, 'utf8')).toMatch(/web_extract:\n(?: {4}.*\n)* {4}model: "?small/);
 });

@@ -30,7 +30,7 @@ test("the first listing adopts the profile's providers, and their keys whole", (
   - {name: nowhere, model: c}
 `,
   );
-  expect(listModels()).toMatchObject([{ name: 'my llm', provider: 'custom', model: 'a', baseUrl: AT }]);
+  expect(listModels()).toMatchObject([{ name: 'my llm', provider: 'custom:my-llm', model: 'a', baseUrl: AT }]);
   expect(readEnv()).toEqual({ ACME_API_KEY: 'mine', CUSTOM_PROVIDER_MY_LLM_KEY: 'ab#cd' });
 });
 

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
-import { expectedEnvKeyForUrl, hostDerivedEnvKeyForUrl, providerNameKey } from '../../shared/models/provider-keys.ts';
+import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { isRecord, listOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
-import { getsOwnKeyOnly, NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { getSecret, NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -13,11 +13,9 @@ interface CustomProvider {
   model: string;
   baseUrl: string;
   apiKey: string;
+  hasKey: boolean;
   apiMode: unknown;
 }
-
-/** The engine tries these for endpoints of every kind: one provider's key must not stand there. */
-const GENERAL_KEYS = ['CUSTOM_API_KEY', 'OPENAI_API_KEY', 'ANTHROPIC_API_KEY'];
 
 /** Makes the library if there never was one. A damaged one counts as there. */
 export function ensureLibrary(): void {
@@ -51,13 +49,14 @@ function loadCustomProviders(profile?: string): CustomProvider[] {
       model: text(entry.model),
       baseUrl: text(entry.base_url),
       apiKey: text(entry.api_key),
+      hasKey: Boolean(text(entry.api_key) || getSecret(text(entry.key_env), profile)),
       apiMode: entry.api_mode,
     }))
     .filter(({ model, baseUrl }) => model && baseUrl);
 }
 
 function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
-  const { name, model, baseUrl } = provider;
+  const { name, model, baseUrl, hasKey } = provider;
   let apiMode: SavedModel['apiMode'];
   try {
     apiMode = normalizeLibraryApiModeField(provider.apiMode).value;
@@ -70,19 +69,19 @@ function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   } catch {
     // The key stays in `config.yaml`, where the engine finds it too.
   }
-  // Under the plain name "custom" the engine would send the general keys to a server that was bound without them.
-  const bound = `custom:${providerNameKey(name)}`;
-  const route = getsOwnKeyOnly({ provider: bound, baseUrl }, profile)
-    ? { provider: bound, keyless: true as const }
-    : { provider: 'custom' };
+  // Under the plain name "custom" the engine would send the general keys to a server that has its own, or wants none.
+  const bound = {
+    provider: `custom:${providerNameKey(name)}`,
+    ...(isOwnServer(baseUrl) && { keyless: true as const }),
+  };
+  const route = hasKey ? bound : { provider: 'custom' };
   const mode = apiMode === undefined ? {} : { apiMode };
   return [{ id: randomUUID(), name, ...route, model, baseUrl, ...mode, createdAt: Date.now() }];
 }
 
-function copyKey({ name, baseUrl, apiKey }: CustomProvider, profile?: string): void {
-  if (!apiKey || apiKey === NO_KEY) return;
-  const own = `CUSTOM_PROVIDER_${name.replace(/[^A-Za-z0-9]/g, '_').toUpperCase()}_KEY`;
-  for (const key of [own, expectedEnvKeyForUrl(baseUrl), hostDerivedEnvKeyForUrl(baseUrl)]) {
-    if (key && !GENERAL_KEYS.includes(key) && !Object.hasOwn(readEnv(profile), key)) setEnvValue(key, apiKey, profile);
-  }
+/** Its field shows the key from there. */
+function copyKey({ name, apiKey }: CustomProvider, profile?: string): void {
+  const variable = customProviderEnvKey(name);
+  if (!apiKey || apiKey === NO_KEY || Object.hasOwn(readEnv(profile), variable)) return;
+  setEnvValue(variable, apiKey, profile);
 }

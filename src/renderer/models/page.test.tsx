@@ -213,6 +213,23 @@ test('a side task at a vendor for which the user has a key gets the provider tha
   );
 });
 
+test('a side task at a new server of one’s own gets a provider that sends no other key there', async () => {
+  const { calls } = await open('Auxiliary tasks', {
+    getAuxiliaryConfig: () => [{ task: 'curator', provider: 'auto', model: '', baseUrl: '' }],
+    bindPersonalProvider: () => 'custom:mac-mini.local',
+    setAuxiliaryTask: () => true,
+  });
+  await press('Curator');
+  enter(screen.getByLabelText('Provider'), 'custom');
+  const route = { baseUrl: 'http://mac-mini.local/v1', model: 'small' };
+  enter(screen.getByLabelText('Base URL'), route.baseUrl);
+  enter(screen.getByLabelText('Model'), route.model);
+  await press('Save');
+  await waitFor(() =>
+    expect(calls('setAuxiliaryTask')).toEqual([['curator', { ...route, provider: 'custom:mac-mini.local' }, 'work']]),
+  );
+});
+
 test('a long registry comes in portions', async () => {
   const models = Array.from({ length: 60 }, (_, n) => ({ name: `m${n}` }));
   await open('Models', { fetchModelRegistry: () => ({ providers: ['a', 'b'].map((id) => ({ id, models })) }) });

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
+import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { addressAfterChoice, ModelField, missingIn, takesAddress, withOwnKey } from '../../providers/index.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -28,11 +29,18 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
   const errorOf = (field: 'baseUrl' | 'model') =>
     checked && missing.includes(field) ? t(`providers.missing.${field}`) : undefined;
 
+  /** Under the plain name "custom" the engine would send the general keys to a server that nobody meant them for. */
+  async function bindNewServer() {
+    const isSaved = provider === config.provider && isSameEndpoint(baseUrl, config.baseUrl);
+    if (!hasAddress || isSaved) return withOwnKey(route, profile);
+    return { ...route, provider: (await window.ostrelAPI.bindPersonalProvider(route, profile)) ?? provider };
+  }
+
   async function save() {
     setChecked(true);
     if (!open || missing.length > 0) return; // While it fades out, its button is still there.
     setFailure(undefined);
-    const answer = await withOwnKey(route, profile)
+    const answer = await bindNewServer()
       .then((saved) => window.ostrelAPI.setAuxiliaryTask(config.task, saved, profile))
       .catch(refusalOf);
     if (answer === true) await onSaved();
