@@ -98,6 +98,7 @@ test('jobs: made in the page, changed from outside, failed, begun elsewhere, and
   await row.locator('button[aria-busy=true]', { hasText: 'Run now' }).waitFor();
   process.kill((await execution()).pid);
   await first;
+  await sees('Last run failed: the engine or this computer was stopped before the task was done.', row);
   await row.getByText(/^Running$/).waitFor({ state: 'detached' });
 
   await app.page.evaluate(() => ostrelAPI.stopGateway());

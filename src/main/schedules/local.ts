@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { whenFree } from '../../platform/files/index.ts';
-import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
+import { BACKEND_UPDATE_IN_PROGRESS, type CronJob, RUN_CUT_OFF } from '../../shared/engine/schedules.ts';
 import { type Dashboards, profileCommandEnv } from '../dashboard/index.ts';
 import { loadCommandSecrets, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../engine-state/index.ts';
@@ -51,10 +51,13 @@ function isCutOff({ latest_execution }: CronJob): boolean {
   return !pidIsAlive(pid) || (typeof born === 'number' && born < Date.now() / 1000 - uptime() - 60);
 }
 
+/** When such a run began, nobody has noted. */
+const CUT_OFF = { latest_execution: null, last_run_at: null, last_status: 'error', last_error: RUN_CUT_OFF };
+
 async function readJobStore(file: string): Promise<CronJob[]> {
   try {
     const jobs = jobsIn(JSON.parse(await whenFree(() => readFile(file, 'utf8'))));
-    return jobs.map((job) => (isCutOff(job) ? { ...job, latest_execution: null } : job));
+    return jobs.map((job) => (isCutOff(job) ? { ...job, ...CUT_OFF } : job));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     console.error('[CRON] Failed to read jobs file:', error);

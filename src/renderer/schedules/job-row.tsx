@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CronJob, CronResult } from '../../shared/engine/schedules.ts';
+import { type CronJob, type CronResult, RUN_CUT_OFF } from '../../shared/engine/schedules.ts';
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { textOf } from '../../shared/record.ts';
 import { taskFailure } from '../chat/index.ts';
@@ -202,11 +202,11 @@ function LastRunNote({ job, view }: Pick<JobRowProps, 'job' | 'view'>) {
   const { t } = useI18n();
   if (job.last_status?.includes('skipped')) return <span className="note warn">{t('schedules.lastRunSkipped')}</span>;
   if (job.last_error || /^(error|failed)/.test(job.last_status ?? '')) {
-    return (
-      <span className="note bad">
-        {t('schedules.lastRunFailed', { reason: taskFailure(job.last_error ?? job.last_status ?? '', job.provider) })}
-      </span>
-    );
+    const reason =
+      job.last_error === RUN_CUT_OFF
+        ? t('schedules.runCutOff')
+        : taskFailure(job.last_error ?? job.last_status ?? '', job.provider);
+    return <span className="note bad">{t('schedules.lastRunFailed', { reason })}</span>;
   }
   const off = messengerOff(job.deliver, view);
   if (off) {

@@ -39,4 +39,7 @@ export interface CronResult {
   outcome?: 'failed' | 'queued' | 'skipped' | 'stopped' | 'unconfirmed';
 }
 
+/** The `last_error` of a job whose run ended with its process, before its outcome could be stored. */
+export const RUN_CUT_OFF = 'run-cut-off';
+
 export const BACKEND_UPDATE_IN_PROGRESS = 'backend-update-in-progress';

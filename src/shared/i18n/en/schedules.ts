@@ -109,6 +109,7 @@ export const schedulesEn = {
   running: 'Running',
   runFinishes: 'The present run goes on to its end, unless you stop the gateway.',
   lastRunFailed: 'Last run failed: {{reason}}',
+  runCutOff: 'the engine or this computer was stopped before the task was done.',
   lastRunSkipped: 'Last run was skipped',
   deliveryFailed: 'The result was not delivered: {{reason}}',
   run: {

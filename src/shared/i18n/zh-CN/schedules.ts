@@ -103,6 +103,7 @@ export const schedulesZh = {
   running: '执行中',
   runFinishes: '正在进行的执行会继续到完成，除非停止网关。',
   lastRunFailed: '上次执行失败：{{reason}}',
+  runCutOff: '引擎或这台电脑在任务完成前停止了。',
   lastRunSkipped: '上次执行已跳过',
   deliveryFailed: '结果未送达：{{reason}}',
   run: {
