@@ -92,7 +92,18 @@ async function answerRequests(): Promise<string> {
   await sees('I leave the folder alone.');
   await sees('已拒绝');
   await rests();
-  expect(await page.locator('.steps:visible').count()).toBe(2);
+
+  await say('Both !approve:two');
+  await page.locator('.approval').getByText('git push --force').waitFor();
+  await button('批准').click();
+  await sees('The folder is gone. All is pushed.');
+  await rests();
+  await say('Both !clarify:two');
+  await button('Sugar').click();
+  await button('Tea').click();
+  await sees('So it is Sugar. So it is Tea.');
+  await rests();
+  expect(await page.locator('.steps:visible').count()).toBe(3);
   return said;
 }
 

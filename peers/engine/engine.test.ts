@@ -116,6 +116,22 @@ describe('what waits for the user', () => {
     chat.close();
   });
 
+  test('two approvals at once, the older answered first', async () => {
+    const { chat, id } = await open();
+    await chat.request('prompt.submit', { session_id: id, text: '!approve:two' });
+    for (const command of ['rm -r build', 'git push --force']) {
+      expect(await chat.next('approval.request')).toMatchObject({ command });
+    }
+    for (const [choice, status] of [
+      ['deny', 'failed'],
+      ['once', 'completed'],
+    ]) {
+      await chat.request('approval.respond', { session_id: id, choice, all: false });
+      expect(await chat.next('tool.complete')).toMatchObject({ status });
+    }
+    chat.close();
+  });
+
   test('a question that nobody answers', async () => {
     const { chat, id } = await open();
     await chat.request('prompt.submit', { session_id: id, text: '!clarify:0' });

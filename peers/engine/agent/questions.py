@@ -3,7 +3,7 @@ import asyncio
 import uuid
 from dataclasses import dataclass
 
-_open: dict[str, asyncio.Future] = {}
+_open: list[tuple[object, asyncio.Future]] = []
 _late: set[str] = set()
 
 
@@ -13,25 +13,26 @@ class Answer:
     request_id: str
 
 
-async def ask(session, event: str, seconds: float, **question) -> Answer:
-    """An approval is answered by the conversation's id, everything else by the id of the request."""
-    request_id = session.id if event == "approval.request" else uuid.uuid4().hex
-    _open[request_id] = asyncio.get_running_loop().create_future()
-    named = {} if request_id == session.id else {"request_id": request_id}
-    session.emit(event, **named, **question)
+async def ask(session, event: str, seconds: float, **details) -> Answer:
+    """An approval is answered for its conversation, the oldest first, and everything else by the id of the request."""
+    request_id = uuid.uuid4().hex
+    is_approval = event == "approval.request"
+    question = (session if is_approval else request_id, asyncio.get_running_loop().create_future())
+    _open.append(question)
+    session.emit(event, **({} if is_approval else {"request_id": request_id}), **details)
     try:
-        return Answer(await asyncio.wait_for(_open[request_id], seconds), request_id)
+        return Answer(await asyncio.wait_for(question[1], seconds), request_id)
     except TimeoutError:
         _late.add(request_id)
         return Answer(None, request_id)
     finally:
-        del _open[request_id]
+        _open.remove(question)
 
 
-def answer(request_id: object, text: str) -> str | None:
+def answer(asked: object, text: str) -> str | None:
     """"ok", "expired", or None when nobody asked."""
-    question = _open.get(request_id)
-    if question and not question.done():
+    question = next((waits for name, waits in _open if name == asked and not waits.done()), None)
+    if question:
         question.set_result(text)
         return "ok"
-    return "expired" if request_id in _late else None
+    return "expired" if asked in _late else None

@@ -54,6 +54,12 @@ class Session:
             self.connection.event("session.reclaimed", self.id, {"session_id": self.id})
         self.connection = connection
 
+    def rename(self) -> None:
+        """Whoever knows only the old id doesn't find it any more."""
+        del live[self.id]
+        self.id = secrets.token_hex(4)
+        live[self.id] = self
+
     def emit(self, event: str, /, **payload) -> None:
         if self.connection:
             self.connection.event(event, self.id, payload)

@@ -36,7 +36,8 @@ async def complete(request: Request) -> StreamingResponse:
 @router.post("/v1/runtime/answer")
 async def answer(request: Request) -> dict:
     body = await request.json()
-    status = questions.answer(body.get("request_id"), str(body.get("answer") or ""))
+    asked = body.get("request_id")
+    status = questions.answer(live.get(asked, asked), str(body.get("answer") or ""))
     if not status:
         raise HTTPException(404, "No pending question")
     return {"status": status}
@@ -49,7 +50,7 @@ def _text(parts: list[dict]) -> str:
 async def _answered(stored_id: str, text: str) -> AsyncIterator[str]:
     waiting = next((session for session in live.values() if session.stored_id == stored_id), None)
     if waiting:
-        questions.answer(waiting.id, "once" if text.strip().lower() == "/approve" else "deny")
+        questions.answer(waiting, "once" if text.strip().lower() == "/approve" else "deny")
     yield _named("session", {"session_id": stored_id}) + "data: [DONE]\n\n"
 
 

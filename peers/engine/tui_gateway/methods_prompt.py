@@ -96,7 +96,7 @@ def clarify(connection: Connection, params: dict) -> dict:
 
 @of_session("approval.respond")
 def approve(session: Session, params: dict) -> dict:
-    questions.answer(session.id, "once" if params.get("choice") == "once" else "deny")
+    questions.answer(session, "once" if params.get("choice") == "once" else "deny")
     return {}
 
 

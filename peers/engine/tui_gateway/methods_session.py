@@ -30,6 +30,8 @@ def resume(connection: Connection, params: dict) -> dict:
     running = next((session for session in live.values() if stored_id in (session.stored_id, session.id)), None)
     if running:
         running.bind(connection)
+        if switches.on("new-id"):
+            running.rename()
         if _asks_route(params) and not running.running:
             running.take_route(_route(profile, params))
         return _opened(running)

@@ -143,6 +143,14 @@ test.each(['api_server', 'desktop'])(
     }
 
     events = [];
+    const both = send('!approve:two');
+    await expect.poll(() => heard('chat-clarify-request')).toHaveLength(2);
+    for (const { requestId } of heard('chat-clarify-request') as { requestId: string }[]) {
+      expect(await everywhere['clarify-respond']({ requestId, answer: 'once' })).toBe(true);
+    }
+    expect((await both).response).toContain('All is pushed.');
+
+    events = [];
     const slow = send('!slow:50');
     await first('chat-chunk');
     const steered = await everywhere['redirect-chat']({ runId: 'r', text: 'Shorter' });

@@ -41,7 +41,7 @@ export function createChatRuns(parts: ChatRunsParts) {
       sameEngine: parts.captureContext(),
       isRegistered: () => activeRuns.get(id) === run,
       stopping: new AbortController(),
-      pendingClarify: new Map(),
+      pendingClarify: [],
     };
     abort(id);
     activeRuns.set(id, run);
@@ -83,16 +83,19 @@ export function createChatRuns(parts: ChatRunsParts) {
 
   /** True once the engine has the answer; after a failure the question may be answered again. */
   async function resolvePendingClarify(requestId: string, answer: string): Promise<boolean> {
-    const waiting = activeRuns.values().find((run) => run.pendingClarify.has(requestId))?.pendingClarify;
-    const respond = waiting?.get(requestId);
-    if (!waiting || !respond) return false;
-    waiting.delete(requestId);
+    const pending = activeRuns
+      .values()
+      .flatMap((run) => run.pendingClarify.map((question) => ({ question, waiting: run.pendingClarify })))
+      .find(({ question }) => question.requestId === requestId);
+    if (!pending) return false;
+    const { question, waiting } = pending;
+    waiting.splice(waiting.indexOf(question), 1);
     try {
-      await respond(answer);
+      await question.respond(answer);
       return true;
     } catch (error) {
       console.warn('[chat] an answer did not reach the engine:', (error as Error).message);
-      if (!waiting.has(requestId)) waiting.set(requestId, respond);
+      waiting.unshift(question);
       return false;
     }
   }

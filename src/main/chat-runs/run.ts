@@ -31,8 +31,13 @@ export interface ChatRun {
   isRegistered(): boolean;
   readonly stopping: AbortController;
   handle?: ChatRunHandle | undefined;
-  /** The questions that wait for the user, by their request id. */
-  readonly pendingClarify: Map<string, (answer: string) => Promise<unknown>>;
+  /** The questions that wait for the user, in their order: several can have one request id. */
+  readonly pendingClarify: PendingQuestion[];
+}
+
+interface PendingQuestion {
+  requestId: string;
+  respond(answer: string): Promise<unknown>;
 }
 
 export interface RunParts {
@@ -76,7 +81,7 @@ export async function carryRun(
     onToolEvent: (event) => deliver('chat-tool-event', boundChatToolEventForRenderer(event)),
     onUsage: (usage) => deliver('chat-usage', usage),
     onClarify(question, respond) {
-      run.pendingClarify.set(question.requestId, respond);
+      run.pendingClarify.push({ requestId: question.requestId, respond });
       deliver('chat-clarify-request', question);
     },
     onHandle(handle) {

@@ -1,4 +1,6 @@
 """Scenes in which the turn waits for its user."""
+import asyncio
+
 from agent.questions import ask
 from ostrel_cli import switches
 
@@ -10,29 +12,45 @@ PATIENCE_FOR_SECRETS = 60
 
 @word("!clarify")
 async def clarify(turn, argument):
-    """`!clarify:open` gives no choices; a number is the patience in seconds."""
-    choices = [] if argument == "open" else ["Tea", "Coffee"]
-    patience = float(argument) if argument.isdigit() else PATIENCE
-    asking = turn.begin_tool("clarify", {"question": "What may it be?", "choices": choices})
-    answer = await ask(turn.session, "clarify.request", patience, question="What may it be?", choices=choices)
+    """`!clarify:open` gives no choices, `!clarify:two` asks twice at once; a number is the patience in seconds."""
+    if argument == "two":
+        await asyncio.gather(_clarify(turn, "What may it be?", ["Tea", "Coffee"]),
+                             _clarify(turn, "With what?", ["Milk", "Sugar"]))
+    else:
+        patience = float(argument) if argument.isdigit() else PATIENCE
+        await _clarify(turn, "What may it be?", [] if argument == "open" else ["Tea", "Coffee"], patience)
+
+
+async def _clarify(turn, question, choices, patience=PATIENCE):
+    asking = turn.begin_tool("clarify", {"question": question, "choices": choices})
+    answer = await ask(turn.session, "clarify.request", patience, question=question, choices=choices)
     if answer.text is None:
         turn.session.emit("clarify.expire", request_id=answer.request_id)
     turn.end_tool(asking, {"answer": answer.text})
-    turn.say(f"So it is {answer.text}." if answer.text else "Then I decide: water.")
+    say_next(turn, f"So it is {answer.text}." if answer.text else "Then I decide: water.")
 
 
 @word("!approve")
 async def approve(turn, argument):
-    """`!approve:N` hides the command behind N lines."""
-    command = "\n".join([*(f"echo {line}" for line in range(int(argument or 0))), "rm -r build"])
+    """`!approve:N` hides the command behind N lines; `!approve:two` asks for two commands at once."""
+    lines = int(argument) if argument.isdigit() else 0
+    command = "\n".join([*(f"echo {line}" for line in range(lines)), "rm -r build"])
+    asked = [_approve(turn, "Deletes a folder", command, "The folder is gone.", "I leave the folder alone.")]
+    if argument == "two":
+        asked.append(_approve(turn, "Overwrites a branch", "git push --force", "All is pushed.", "I push nothing."))
+    await asyncio.gather(*asked)
+
+
+async def _approve(turn, description, command, done, refused):
     running = turn.begin_tool("terminal", {"command": command}, command)
-    answer = await ask(turn.session, "approval.request", PATIENCE, command=command, description="Deletes a folder")
-    if answer.text == "once":
-        turn.end_tool(running, "")
-        turn.say("The folder is gone.")
-    else:
-        turn.end_tool(running, "", error="The user refused the command")
-        turn.say("I leave the folder alone.")
+    answer = await ask(turn.session, "approval.request", PATIENCE, command=command, description=description)
+    is_allowed = answer.text == "once"
+    turn.end_tool(running, "", error="" if is_allowed else "The user refused the command")
+    say_next(turn, done if is_allowed else refused)
+
+
+def say_next(turn, sentence):
+    turn.say(f" {sentence}" if turn.text else sentence)
 
 
 @word("!secret")

@@ -267,10 +267,10 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   expect([enqueueMessage.mock.calls, ends.length]).toEqual([[['/approve', []]], 1]);
 
   ask({ kind: 'approval', reason: 'Deletes' });
-  expect(legacy.view.get()).toMatchObject({ approval: { text: 'Deletes\nrm' }, question: null });
+  expect(legacy.view.get()).toMatchObject({ approval: { steps: [{ text: 'Deletes\nrm' }] }, questions: [] });
   respondClarify.mockResolvedValueOnce(false);
   await decide('approve');
-  expect([legacy.view.get().approval?.text, read()]).toEqual(['Deletes\nrm', ['user Clean up ']]);
+  expect([legacy.view.get().approval?.steps[0]?.text, read()]).toEqual(['Deletes\nrm', ['user Clean up ']]);
   await decide('approve');
   expect([legacy.view.get().approval, read()]).toEqual([null, ['user Clean up ', 'user /approve ']]);
   expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);
@@ -278,7 +278,8 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
 
 test('a decision that doesn’t reach the engine leaves no row, and the request waits', async () => {
   const { decide, transport, activeTurn, store, read } = openPage();
-  transport.view = () => ({ approval: { id: 'a', text: 'rm', unreached: true } }) as DashboardTransportView;
+  const approval: DashboardTransportView['approval'] = { id: 'a', steps: [{ text: 'rm' }], unreached: true };
+  transport.view = () => ({ approval }) as DashboardTransportView;
   transport.sendMessage.mockImplementation(async () => {
     if (activeTurn.current) activeTurn.current.status = 'failed';
     return true;

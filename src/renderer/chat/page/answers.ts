@@ -12,11 +12,11 @@ interface AnswerDeps {
 
 /** The user's answers to the agent's questions. Each goes by the road that holds its question, and never as a message. */
 export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
-  const waitingQuestion = (): string | null => legacy.view.get().question ?? transport().view().question;
+  const waitingQuestion = (): string | null => legacy.view.get().questions[0] ?? transport().view().question;
 
   async function answer(requestId: string, text: string): Promise<AnswerOutcome | 'failed'> {
     try {
-      if (requestId !== legacy.view.get().question) return await transport().answerQuestion(requestId, text);
+      if (!legacy.view.get().questions.includes(requestId)) return await transport().answerQuestion(requestId, text);
       return (await legacy.requests.answer(requestId, text)) ? 'taken' : 'failed';
     } catch (error) {
       console.warn('[chat] an answer was not delivered', error);

@@ -26,7 +26,8 @@ export function useNews({ transcript }: ChatPage, newsworthy: Newsworthy): void 
   const { t } = useI18n();
 
   function askedWords(): string {
-    if (approval) return t('sessions.newsApproval', { text: beginning(approval.text) });
+    if (approval)
+      return t('sessions.newsApproval', { text: beginning(approval.steps.map(({ text }) => text).join(' · ')) });
     if (secret)
       return [t(`chat.secret.${secret.kind}.title`), secret.variable, secret.prompt].filter(Boolean).join(' · ');
     const question = openQuestion(transcript.rows());
@@ -74,7 +75,7 @@ function asideAnswers(rows: readonly ChatMessage[]): BubbleMessage[] {
 }
 
 function openQuestion(rows: readonly ChatMessage[]): string | undefined {
-  const row = rows.findLast((row) => row.kind === 'clarify' && !row.resolved);
+  const row = rows.find((row) => row.kind === 'clarify' && !row.resolved);
   return row?.kind === 'clarify' ? row.question : undefined;
 }
 

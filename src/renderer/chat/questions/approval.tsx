@@ -15,7 +15,7 @@ interface ApprovalProps {
 }
 
 /** What the agent asks leave for, in its own words, and the two answers. */
-export function Approval({ request: { id, text, unreached }, sight, onApprove, onDeny }: ApprovalProps) {
+export function Approval({ request: { id, steps, unreached }, sight, onApprove, onDeny }: ApprovalProps) {
   const { t } = useI18n();
   const noteId = useId();
   const [end, isRead] = useEndMark(() => sight.reachEnd(id));
@@ -31,10 +31,16 @@ export function Approval({ request: { id, text, unreached }, sight, onApprove, o
         <span className="dot" />
         {t('chat.approvalTitle')}
       </span>
+      {steps.length > 1 && <p>{t('chat.approval.several', { count: steps.length })}</p>}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long command scrolls by keyboard. */}
       <pre tabIndex={0}>
-        {spelledOut(text)}
-        {end}
+        {steps.map(({ text }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two may ask for the same.
+          <code key={index}>
+            {spelledOut(text)}
+            {index === steps.length - 1 && end}
+          </code>
+        ))}
       </pre>
       <div>
         <Button

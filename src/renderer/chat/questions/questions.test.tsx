@@ -14,7 +14,7 @@ test('a command is shown as it would run, and approved only once its end was in 
   const look = stubSight();
   const sight = createSight();
   const onApprove = vi.fn(async () => {});
-  const request = { id: '1', text: 'Lists\nls \u202e; rm -r ~\u3164\u{e0041}\r' };
+  const request = { id: '1', steps: [{ text: 'Lists\nls \u202e; rm -r ~\u3164\u{e0041}\r' }] };
   render(<Approval request={request} sight={sight} onApprove={onApprove} onDeny={onApprove} />);
   expect(screen.getByText(/^Lists/).textContent).toBe('Lists\nls \\u202e; rm -r ~\\u3164\\ue0041\\u000d');
   const press = () => fireEvent.click(screen.getByText('Approve'));

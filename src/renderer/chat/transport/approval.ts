@@ -1,30 +1,49 @@
 import type { ToolCallMessage } from '../rows/index.ts';
 import type { Rows } from './transcript.ts';
-import type { ApprovalRequest } from './types.ts';
+import type { ApprovalRequest, AskedStep } from './types.ts';
 
 const isRunning = (row: Rows[number]): row is ToolCallMessage =>
   row.kind === 'tool_call' && row.status === 'running' && !row.observationEnded;
 
 export const hasRunningStep = (rows: Rows): boolean => rows.some(isRunning);
 
+/** One more step that waits for leave: the user is asked anew, for all of them. */
+export function withSteps(asked: ApprovalRequest | null, ...steps: readonly AskedStep[]): ApprovalRequest {
+  return { ...asked, id: crypto.randomUUID(), steps: [...(asked?.steps ?? []), ...steps] };
+}
+
+/** What is left to ask when these steps wait no longer. */
+export function withoutSteps(asked: ApprovalRequest | null, isOver: (step: AskedStep) => boolean) {
+  const steps = asked?.steps.filter((step) => !isOver(step)) ?? [];
+  if (steps.length === asked?.steps.length) return asked;
+  return asked && steps.length > 0 ? { ...asked, steps } : null;
+}
+
 /** What the user is asked to allow, in the engine's own words. Of two texts that say the same one is enough. */
-export function approvalRequest(rows: Rows, reason: string, command: string): ApprovalRequest {
+export function askedStep(rows: Rows, asked: ApprovalRequest | null, reason: string, command: string): AskedStep {
   const text = reason.includes(command) ? reason : [reason, command].filter(Boolean).join('\n');
-  const callId = stepOf(rows, command)?.callId;
-  return { id: crypto.randomUUID(), text, ...(callId && { callId }) };
+  const known = asked?.steps.map((step) => step.callId);
+  const callId = stepOf(
+    rows.filter(isRunning).filter((row) => !known?.includes(row.callId)),
+    command,
+  )?.callId;
+  return { text, ...(callId && { callId }) };
 }
 
 /** The step that waits for the answer. */
-function stepOf(rows: Rows, command: string): ToolCallMessage | undefined {
-  const running = rows.filter(isRunning);
+function stepOf(running: readonly ToolCallMessage[], command: string): ToolCallMessage | undefined {
   const inArguments = JSON.stringify(command).slice(1, -1);
   const own = running.findLast(({ args }) => command !== '' && (args.includes(command) || args.includes(inArguments)));
   return own ?? (running.length === 1 ? running[0] : undefined);
 }
 
-/** The step failed because the user refused it, which is no failure to them. */
-export function markDenied(rows: Rows, { callId }: ApprovalRequest): Rows {
-  const index = rows.findLastIndex((row) => row.kind === 'tool_call' && callId !== undefined && row.callId === callId);
-  const row = rows[index];
-  return row?.kind === 'tool_call' ? rows.with(index, { ...row, denied: true as const }) : rows;
+/** The steps failed because the user refused them, which is no failure to them. */
+export function markDenied(rows: Rows, steps: readonly AskedStep[]): Rows {
+  const denied = steps.map(({ callId }) =>
+    rows.findLastIndex((row) => row.kind === 'tool_call' && callId !== undefined && row.callId === callId),
+  );
+  return denied.reduce((changed, index) => {
+    const row = changed[index];
+    return row?.kind === 'tool_call' ? changed.with(index, { ...row, denied: true as const }) : changed;
+  }, rows);
 }

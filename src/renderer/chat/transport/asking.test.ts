@@ -66,7 +66,7 @@ test.each([
 
 test('a refused step is known as denied, and a request goes with its step', async () => {
   const chat = await askedPage('approval.request', { command: 'apt "x"', description: 'Installs: apt "x"' });
-  expect(chat.transport.view().approval).toMatchObject({ text: 'Installs: apt "x"', callId: 'c1' });
+  expect(chat.transport.view().approval).toMatchObject({ steps: [{ text: 'Installs: apt "x"', callId: 'c1' }] });
   await chat.send('/deny');
   engine.say('tool.complete', { tool_id: 'c1', name: 'terminal', status: 'failed', error: 'refused' });
   expect(chat.transcript.rows()).toContainEqual(expect.objectContaining({ callId: 'c1', denied: true }));
@@ -76,6 +76,50 @@ test('a refused step is known as denied, and a request goes with its step', asyn
   engine.say('tool.complete', { tool_id: 'c2', name: 'terminal', status: 'failed', error: 'timed out' });
   expect(chat.transport.view().approval).toBeNull();
   expect(chat.transcript.rows()).not.toContainEqual(expect.objectContaining({ callId: 'c2', denied: true }));
+});
+
+test('two commands are allowed together, each by an answer of its own, and only those that were shown', async () => {
+  const chat = await askedPage('approval.request', { command: 'apt "x"', description: 'Installs' });
+  const first = chat.transport.view().approval;
+  engine.say('tool.start', { tool_id: 'c2', name: 'terminal', args: { command: 'git push' } });
+  engine.say('approval.request', { command: 'git push', description: 'Pushes' });
+  const both = chat.transport.view().approval;
+  expect(both?.steps.map((step) => [step.text, step.callId])).toEqual([
+    ['Installs\napt "x"', 'c1'],
+    ['Pushes\ngit push', 'c2'],
+  ]);
+  expect(both?.id).not.toBe(first?.id);
+  await chat.send('/approve');
+  expect(engine.sent('approval.respond')).toEqual(
+    Array(2).fill({ session_id: RUNTIME_ID, choice: 'once', all: false }),
+  );
+  expect(chat.transport.view().approval).toBeNull();
+
+  engine.say('tool.complete', { tool_id: 'c1', name: 'terminal', status: 'completed' });
+  engine.say('approval.request', { command: 'git push', description: 'Pushes' });
+  engine.drop();
+  engine.methods['session.resume'] = () => {
+    engine.say('approval.request', { command: 'rm -r ~' });
+    return { session_id: RUNTIME_ID, running: true, info: sessionInfo() };
+  };
+  await chat.send('/approve');
+  expect(engine.sent('approval.respond')).toHaveLength(2);
+  expect(chat.transport.view().approval).toMatchObject({
+    unreached: true,
+    steps: [{ callId: 'c2' }, { text: 'rm -r ~' }],
+  });
+});
+
+test('two questions stay open, and each answer names its own', async () => {
+  const chat = await askedPage('clarify.request', { request_id: 'q1', question: 'Where?' });
+  engine.say('clarify.request', { request_id: 'q2', question: 'When?' });
+  engine.methods['clarify.respond'] = () => ({ status: 'ok' });
+  expect(chat.transport.view().question).toBe('q1');
+  await chat.transport.answerQuestion('q2', 'Now');
+  expect([chat.transport.view().question, chat.page.loading]).toEqual(['q1', false]);
+  await chat.transport.answerQuestion('q1', 'Here');
+  expect(chat.read().slice(-2)).toEqual(['question Where? → Here', 'question When? → Now']);
+  expect([chat.transport.view().question, chat.page.loading]).toEqual([null, true]);
 });
 
 test('an approval that arrived, though its receipt was lost, isn’t given to what the engine asks next', async () => {

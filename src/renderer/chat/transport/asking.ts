@@ -1,20 +1,21 @@
 import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
+import type { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import { t } from '../../i18n/index.ts';
-import { approvalRequest, hasRunningStep, markDenied } from './approval.ts';
+import { askedStep, hasRunningStep, markDenied, withoutSteps, withSteps } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
 import { readNewestItems } from './history.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
-import type { Tab } from './tab.ts';
-import type { AnswerOutcome, ApprovalRequest } from './types.ts';
+import { openSessionId, type Tab } from './tab.ts';
+import type { AnswerOutcome, AskedStep } from './types.ts';
 
-/** The agent asks the user something. The next message is the answer. */
+/** The agent asks the user something. The next message is the answer to what was asked first. */
 export function askQuestion(tab: Tab, connection: Connection, payload: Payload): void {
   const question = trimmedText(payload, 'request_id');
   if (question === '') return;
-  tab.setAsking({ question });
+  tab.setAsking({ questions: [...tab.asking.questions.filter((it) => it !== question), question] });
   tab.options.setToolProgress(null);
   if (tab.options.runActivity?.backgroundClosed) void skipPendingClarification(tab, connection);
 }
@@ -46,65 +47,73 @@ export async function answerQuestion(
 /** Nobody will answer any more: the agent decides by itself, and does nothing that nobody allowed. */
 export async function skipPendingClarification(tab: Tab, connection: Connection): Promise<void> {
   const { client } = connection;
-  const { question, approval } = tab.asking;
+  const { questions, approval } = tab.asking;
   refuseSecrets(tab, connection);
   if (!client) return;
   if (approval) {
     tab.setAsking({ approval: null });
-    const refusal = { session_id: tab.session.id ?? '', choice: 'deny', all: false } as const;
-    client.request('approval.respond', refusal).catch(() => {});
+    decide(tab, client, approval.steps, 'deny').catch(() => {});
   }
-  if (question === null) return;
-  try {
-    await client.request('clarify.respond', { request_id: question, answer: CLOSED_TAB_ANSWER });
-    closeQuestion(tab, question);
-  } catch {
-    // The engine's own time limit ends the question.
+  for (const question of questions) {
+    try {
+      await client.request('clarify.respond', { request_id: question, answer: CLOSED_TAB_ANSWER });
+      closeQuestion(tab, question);
+    } catch {
+      // The engine's own time limit ends the question.
+    }
   }
 }
 
 /** The agent may go on only if the user agrees. */
 export function askApproval(tab: Tab, connection: Connection, payload: Payload): void {
   if (tab.session.id === null) return;
+  const { approval } = tab.asking;
   const reason = textFromPayload(payload, 'description', 'message', 'text');
   const command = textFromPayload(payload, 'command');
-  const request = approvalRequest(tab.options.transcript.rows(), reason, command);
-  const text = request.text || stableStringify(payload);
-  tab.setAsking({ approval: { ...request, text } });
+  const step = askedStep(tab.options.transcript.rows(), approval, reason, command);
+  tab.setAsking({ approval: withSteps(approval, { ...step, text: step.text || stableStringify(payload) }) });
   tab.options.setToolProgress(null);
   if (tab.options.runActivity?.backgroundClosed) void skipPendingClarification(tab, connection);
 }
 
-/** Fails when the answer didn't reach the engine. The request then still waits, unless its session is gone. */
+/** Fails when the answer didn't reach the engine. What it was for then still waits, unless its turn is over. */
 export async function answerApproval(tab: Tab, connection: Connection, choice: 'once' | 'deny'): Promise<void> {
-  const { session } = tab;
   const { approval } = tab.asking;
   if (!approval) return;
-  const turn = tab.turns.executing?.turn;
   // Gone at once: a second press would allow what the agent asks next.
-  tab.setAsking({ approval: null });
+  tab.setAsking({ approval: null, deciding: approval });
+  let answered: readonly AskedStep[] = [];
   try {
     const client = await connection.ensure();
-    const isOver = tab.missed !== 'nothing' && (await hasStepEnded(tab, approval));
-    if (session !== tab.session || session.id === null) throw new Error(t('errors.endUnheard'));
+    if (!tab.asking.deciding) throw new Error(t('errors.endUnheard'));
+    if (tab.missed !== 'nothing') await forgetEndedSteps(tab);
+    const { deciding, approval: further } = tab.asking;
     // The engine takes an answer for whatever it asks by now, which the user may not have seen.
-    if (isOver || tab.asking.approval) return;
-    await client.request('approval.respond', { session_id: session.id, choice, all: false });
+    if (deciding && further) throw new Error(t('chat.clarify.error'));
+    answered = deciding?.steps ?? [];
+    await decide(tab, client, answered, choice);
   } catch (error) {
-    const stillWaits = session === tab.session && turn === tab.turns.executing?.turn;
-    if (stillWaits && !tab.asking.approval) tab.setAsking({ approval: { ...approval, unreached: true } });
+    const { deciding, approval: further } = tab.asking;
+    const left = deciding && further ? withSteps(deciding, ...further.steps) : deciding;
+    tab.setAsking({ approval: left ? { ...left, unreached: true } : further, deciding: null });
     throw error;
   }
-  if (choice === 'deny') tab.options.transcript.update((rows) => markDenied(rows, approval));
+  if (choice === 'deny') tab.options.transcript.update((rows) => markDenied(rows, answered));
   // The answer's own turn was the active one until now.
-  tab.setAsking({});
+  tab.setAsking({ deciding: null });
 }
 
-/** Whether the store knows that an earlier answer, whose receipt was lost, has arrived after all. */
-async function hasStepEnded({ conversation, options }: Tab, { callId }: ApprovalRequest): Promise<boolean> {
-  if (callId === undefined) return false;
-  const stored = await readNewestItems(conversation.storedId, options.profile);
-  return stored.some((item) => item.kind === 'tool_result' && item.callId === callId);
+/** Once for each step, since an answer names none. */
+async function decide(tab: Tab, client: DashboardSocket, steps: readonly AskedStep[], choice: 'once' | 'deny') {
+  const answer = { session_id: openSessionId(tab), choice, all: false } as const;
+  await Promise.all(steps.map(() => client.request('approval.respond', answer)));
+}
+
+/** The store may know that an earlier answer, whose receipt was lost, has arrived after all. */
+async function forgetEndedSteps(tab: Tab): Promise<void> {
+  const stored = await readNewestItems(tab.conversation.storedId, tab.options.profile);
+  const ended = stored.flatMap((item) => (item.kind === 'tool_result' ? item.callId : []));
+  tab.setAsking({ deciding: withoutSteps(tab.asking.deciding, ({ callId }) => !!callId && ended.includes(callId)) });
 }
 
 /** What the agent says between its steps: it waits for nothing then. */
@@ -112,9 +121,12 @@ export const SPOKEN = ['message.delta', 'reasoning.delta', 'reasoning.available'
 
 /** The engine has given up waiting: the step that needed the answer is over, or the agent speaks again. */
 export function withdrawOverdue(tab: Tab, type: string, payload: Payload): void {
-  const { approval, secrets } = tab.asking;
+  const { approval, deciding, secrets } = tab.asking;
   const stepEnded = type === 'tool.complete';
-  if (approval?.callId && stepEnded && payload.tool_id === approval.callId) tab.setAsking({ approval: null });
+  if (stepEnded && (approval || deciding)) {
+    const isOver = ({ callId }: AskedStep) => callId !== undefined && callId === payload.tool_id;
+    tab.setAsking({ approval: withoutSteps(approval, isOver), deciding: withoutSteps(deciding, isOver) });
+  }
   if (secrets.length === 0) return;
   if (SPOKEN.includes(type) || (stepEnded && !hasRunningStep(tab.options.transcript.rows()))) withdrawSecrets(tab);
 }

@@ -22,9 +22,9 @@ export function createOpenRequests(tab: Tab) {
   }
 
   function isAsked({ type, payload }: DashboardNotification): boolean {
-    const { question, approval, secrets } = tab.asking;
+    const { questions, approval, secrets } = tab.asking;
     if (type === 'approval.request') return approval !== null;
-    return [question, ...secrets.map((it) => it.requestId)].includes(textOf(fieldsOf(payload).request_id));
+    return [...questions, ...secrets.map((it) => it.requestId)].includes(textOf(fieldsOf(payload).request_id));
   }
 
   tab.view.subscribe(() => {

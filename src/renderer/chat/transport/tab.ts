@@ -84,14 +84,16 @@ export function runtimeSession(id: string | null = null): RuntimeSession {
 
 /** What the engine waits for the user to answer. */
 interface Asking {
-  /** Request id of a question. */
-  readonly question: string | null;
+  /** Request ids of questions, in the order in which they were asked. */
+  readonly questions: readonly string[];
   readonly approval: ApprovalRequest | null;
+  /** What the user has decided on, until the engine has the answer. */
+  readonly deciding: ApprovalRequest | null;
   /** Passwords and keys, in the order in which they were asked for. */
   readonly secrets: readonly AskedSecret[];
 }
 
-export const NOTHING_ASKED: Asking = { question: null, approval: null, secrets: [] };
+export const NOTHING_ASKED: Asking = { questions: [], approval: null, deciding: null, secrets: [] };
 
 /** A prompt between its departure and its receipt, which says whose the events are that came meanwhile. */
 export interface Unreceipted {
@@ -245,19 +247,19 @@ function endOfRowsAbove(others: readonly ChatTurn[], rows: Rows, turns: Turns): 
   return Math.min(...below.filter((index) => index !== -1), endOfTurnRows(rows, turns.executing?.turn));
 }
 
-const isAsking = ({ question, approval, secrets }: Asking): boolean =>
-  question !== null || approval !== null || secrets.length > 0;
+const isAsking = ({ questions, approval, secrets }: Asking): boolean =>
+  questions.length > 0 || approval !== null || secrets.length > 0;
 
 function viewOf(
   turns: Turns,
-  { question, approval, secrets }: Asking,
+  { questions, approval, secrets }: Asking,
 ): Omit<DashboardTransportView, 'backgroundPending'> {
   return {
     activityKnown: turns.running !== null,
     engineTurn: turns.executing?.engineOwn === true,
     queueParked: turns.parked,
     engineRunning: turns.running === true,
-    question,
+    question: questions[0] ?? null,
     approval,
     secret: secrets[0] ?? null,
   };

@@ -783,7 +783,7 @@ test('a request waits until its answer has arrived', async () => {
   await chat.send('Clean up');
   start('t1');
   engine.say('approval.request', { command: 'rm -r build', description: 'Deletes files' });
-  expect(chat.transport.view().approval?.text).toBe('Deletes files\nrm -r build');
+  expect(chat.transport.view().approval?.steps[0]?.text).toBe('Deletes files\nrm -r build');
 
   engine.methods['approval.respond'] = () => refuse(5000, 'engine trouble');
   await chat.send('/approve');

@@ -102,15 +102,22 @@ export type BackgroundOutcome = { taskId: string } | { error: string } | ModelOu
 /** Stops one turn. True only when the engine has said that it ended. */
 export type Stop = () => Promise<boolean>;
 
-/** What the agent asks leave for. */
+/** What the agent asks leave for. The engine can't be told which of several is meant: one answer counts for all. */
 export interface ApprovalRequest {
-  /** Another one for each request, even for the same command. */
+  /** Another one with each further step, even for the same command. */
   id: string;
+  /** The oldest first. */
+  steps: readonly AskedStep[];
+  /** An answer didn't get through, and it still waits. */
+  unreached?: boolean;
+}
+
+export interface AskedStep {
   text: string;
   /** The step that waits for the answer, if it is known. */
   callId?: string;
-  /** An answer didn't get through, and it still waits. */
-  unreached?: boolean;
+  /** Names it on the legacy road. */
+  requestId?: string;
 }
 
 export interface AskedSecret extends SecretRequest {
@@ -125,11 +132,11 @@ export interface DashboardTransportView {
   engineTurn: boolean;
   /** Queued messages must wait: the user stopped, or the connection is lost. */
   queueParked: boolean;
-  /** Request id of a question that waits for the user; the next message is its answer. */
+  /** Request id of the question that has waited longest for the user; the next message is its answer. */
   question: string | null;
   /** The engine says that it runs a turn, be it one that the user has stopped. */
   engineRunning: boolean;
-  /** A request waits for "/approve" or "/deny". */
+  /** What waits for "/approve" or "/deny". */
   approval: ApprovalRequest | null;
   /** A password or key that the engine waits for. */
   secret: AskedSecret | null;

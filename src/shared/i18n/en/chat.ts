@@ -505,6 +505,7 @@ export const chatEn = {
   deny: 'Deny',
   approvalTitle: 'Needs your approval',
   approval: {
+    several: '{{count}} steps wait for it. Your answer counts for all of them.',
     unread: 'Scroll to the end of the request to approve it.',
     new: 'This request has only just appeared. Read it, then approve it.',
   },

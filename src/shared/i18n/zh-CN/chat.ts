@@ -158,6 +158,7 @@ export const chatZh = {
   deny: '拒绝',
   approvalTitle: '需要你批准',
   approval: {
+    several: '有 {{count}} 个步骤在等待。你的回答对它们全部有效。',
     unread: '看到请求末尾后才能批准。',
     new: '这个请求刚刚出现，请先看清再批准。',
   },

@@ -1,22 +1,22 @@
 import type { LegacyQuestion } from '../../../../shared/chat/legacy-road.ts';
-import { approvalRequest, hasRunningStep, markDenied } from '../approval.ts';
+import { askedStep, hasRunningStep, markDenied, withoutSteps, withSteps } from '../approval.ts';
 import { type QuestionEnd, resolveClarifyRequest } from '../reducer/clarify.ts';
 import type { Transcript } from '../transcript.ts';
-import type { ApprovalRequest, AskedSecret } from '../types.ts';
+import type { ApprovalRequest, AskedSecret, AskedStep } from '../types.ts';
 
 /** What the turn waits for the user to answer. */
 export interface LegacyAsking {
-  /** Request id of a question. */
-  question: string | null;
-  approval: (ApprovalRequest & { requestId: string }) | null;
+  /** Request ids of questions, in the order in which they were asked. */
+  questions: readonly string[];
+  approval: ApprovalRequest | null;
   /** Passwords and keys, in the order in which they were asked for. */
   secrets: readonly AskedSecret[];
 }
 
-export const NOTHING_ASKED: LegacyAsking = { question: null, approval: null, secrets: [] };
+export const NOTHING_ASKED: LegacyAsking = { questions: [], approval: null, secrets: [] };
 
-export const isAsking = ({ question, approval, secrets }: LegacyAsking): boolean =>
-  question !== null || approval !== null || secrets.length > 0;
+export const isAsking = ({ questions, approval, secrets }: LegacyAsking): boolean =>
+  questions.length > 0 || approval !== null || secrets.length > 0;
 
 interface RequestsDeps {
   transcript: Transcript;
@@ -29,10 +29,12 @@ interface RequestsDeps {
 
 /** The requests of the legacy road's turn. The main process carries each answer to the engine. */
 export function createRequests({ transcript, asking, show, isUnattended, addQuestion }: RequestsDeps) {
-  function closeQuestion(end: QuestionEnd, requestId = asking().question): void {
-    if (requestId === null) return;
+  /** The steps that ask questions, as far as the engine names them. */
+  const askingSteps = new Set<string>();
+
+  function closeQuestion(end: QuestionEnd, requestId: string): void {
     transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
-    if (requestId === asking().question) show({ question: null });
+    show({ questions: asking().questions.filter((it) => it !== requestId) });
   }
 
   /** False when the main process holds no such question. */
@@ -48,11 +50,16 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
     if (!approval) return true;
     // Gone at once: a second press would allow what the agent asks next.
     show({ approval: null });
-    if (await window.ostrelAPI.respondClarify(approval.requestId, choice).catch(() => false)) {
-      if (choice === 'deny') transcript.update((rows) => markDenied(rows, approval));
-      return true;
+    const answered = new Set<AskedStep>();
+    for (const step of approval.steps) {
+      if (await window.ostrelAPI.respondClarify(step.requestId ?? '', choice).catch(() => false)) answered.add(step);
     }
-    if (turn === asking().turn && !asking().approval) show({ approval: { ...approval, unreached: true } });
+    if (choice === 'deny') transcript.update((rows) => markDenied(rows, [...answered]));
+    const left = withoutSteps(approval, (step) => answered.has(step));
+    if (!left) return true;
+    const further = asking().approval;
+    const still = further ? withSteps(left, ...further.steps) : left;
+    if (turn === asking().turn) show({ approval: { ...still, unreached: true } });
     return false;
   }
 
@@ -67,9 +74,9 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
 
   /** Nobody will answer any more: questions are skipped, all else is refused. */
   function refuse(): void {
-    const { question, secrets } = asking();
+    const { questions, secrets } = asking();
     // The engine's own time limit ends what doesn't get through.
-    if (question !== null) answer(question, '').catch(() => {});
+    for (const question of questions) answer(question, '').catch(() => {});
     void decide('deny');
     for (const { requestId } of secrets) answerSecret(requestId, '').catch(() => {});
   }
@@ -78,9 +85,11 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
     take({ requestId, kind, question, reason, variable, choices }: LegacyQuestion): void {
       if (kind === 'question') {
         addQuestion({ request_id: requestId, question, choices });
-        show({ question: requestId });
+        show({ questions: [...asking().questions.filter((it) => it !== requestId), requestId] });
       } else if (kind === 'approval') {
-        show({ approval: { ...approvalRequest(transcript.rows(), reason, question), requestId } });
+        const { approval } = asking();
+        const step = askedStep(transcript.rows(), approval, reason, question);
+        show({ approval: withSteps(approval, { ...step, requestId }) });
       } else {
         show({ secrets: [...withoutSecret(requestId), { requestId, kind, variable, prompt: question }] });
       }
@@ -90,18 +99,30 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
     /** The engine has given up waiting: the step that needed the answer is over, or the agent speaks again. */
     withdrawOverdue(endedStep?: string): void {
       const { approval, secrets } = asking();
-      if (endedStep !== undefined && approval?.callId === endedStep) show({ approval: null });
+      if (endedStep !== undefined) show({ approval: withoutSteps(approval, ({ callId }) => callId === endedStep) });
       const goesOn = endedStep === undefined || !hasRunningStep(transcript.rows());
       if (secrets.length > 0 && goesOn) show({ secrets: [] });
     },
 
+    /** A step asks something, or has ended. More questions than such steps wait for nobody, the oldest first. */
+    noteAskingStep(callId: string, isRunning: boolean): void {
+      if (isRunning) {
+        askingSteps.add(callId);
+        return;
+      }
+      askingSteps.delete(callId);
+      const { questions } = asking();
+      const overdue = Math.max(0, questions.length - askingSteps.size);
+      for (const question of questions.slice(0, overdue)) closeQuestion({}, question);
+    },
+
     /** The turn is over. */
     end(): void {
-      closeQuestion({ unanswered: true });
+      askingSteps.clear();
+      for (const question of asking().questions) closeQuestion({ unanswered: true }, question);
       show(NOTHING_ASKED);
     },
 
-    closeQuestion,
     answer,
     decide,
     answerSecret,

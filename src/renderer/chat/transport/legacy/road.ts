@@ -104,7 +104,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
 
   function takeTool(event: ChatToolEvent): void {
     if (event.name !== QUESTION_TOOL) write((rows, turn) => appendToolEvent(rows, event, Date.now(), turn.turnId));
-    else if (event.status !== 'running') requests.closeQuestion({});
+    else requests.noteAskingStep(event.callId, event.status === 'running');
     if (event.status === 'running') return;
     deps.setToolProgress(null);
     requests.withdrawOverdue(event.callId);
