@@ -115,7 +115,9 @@ test('a chat whose model needs a new key waits for another chat’s answer, and 
 test('a gateway that its user has stopped stays stopped, whoever wants it', async () => {
   expect(await app.page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
   await app.page.evaluate(() => ostrelAPI.setEnv('GROQ_API_KEY', 'again'));
-  await app.page.evaluate(() => ostrelAPI.updateMessagingPlatform('telegram', { env: { TELEGRAM_ALLOWED_USERS: '2' } }));
+  await app.page.evaluate(() =>
+    ostrelAPI.updateMessagingPlatform('telegram', { env: { TELEGRAM_ALLOWED_USERS: '2' } }),
+  );
   for (const name of ['work', 'default']) await app.page.evaluate((to) => ostrelAPI.setActiveProfile(to), name);
   await app.page.evaluate(() => ostrelAPI.stopGateway('work'));
   await app.quit();
