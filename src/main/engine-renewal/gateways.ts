@@ -11,8 +11,9 @@ import {
 } from '../gateway/index.ts';
 import { createRenewals, type RenewalResult } from './renewal.ts';
 
-/** A job may take hours, and each look asks the system who listens. */
-const POLL_MS = 2000;
+/** Each look asks the system who listens. */
+const POLL_MS = 1000;
+const SLOWEST_MS = 10_000;
 
 const renewals = createRenewals({
   isAtWork: isGatewayAtWork,
@@ -32,6 +33,7 @@ const renewals = createRenewals({
     return (await isGatewayWanted(profile)) ? 'failed' : 'renewed'; // its user has stopped it meanwhile
   },
   pollMs: POLL_MS,
+  slowestMs: SLOWEST_MS,
 });
 
 /** Puts a saved setting in force, if the profile has a gateway. What still waits when the application ends, its next run does. */

@@ -32,14 +32,12 @@ function processes(
   return { state, parts, ...createLoginRenewal(parts) };
 }
 
-test.each([
-  ['everything ends at once, and gateways come back', true, true],
-  ['none comes back beside one that doesn’t end', false, false],
-])('after a sign-out: %s', async (_, stops, gatewaysClean) => {
+test.each([true, false])('a sign-out ends everything at once, and gateways come back (all end: %s)', async (stops) => {
   const { parts, revertAfterLogout } = processes('old');
   parts.stopGateway.mockResolvedValue(stops);
-  expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean });
-  expect([parts.stopDashboards.mock.calls.length, parts.resumeGateways.mock.calls.length]).toEqual([1, stops ? 1 : 0]);
+  expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean: stops });
+  expect(parts.stopDashboards).toHaveBeenCalledWith(['work']);
+  expect(parts.resumeGateways).toHaveBeenCalledWith(['work']);
 });
 
 test.each([

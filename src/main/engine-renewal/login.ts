@@ -75,7 +75,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
       const gateways = await parts.staleGateways();
       const stopped = await Promise.all(gateways.map((profile) => parts.stopGateway(profile).catch(() => false)));
-      const gatewaysClean = stopped.every(Boolean) && (await parts.resumeGateways(gateways));
+      const gatewaysClean = (await parts.resumeGateways(gateways)) && stopped.every(Boolean);
       parts.setManagedLoginRequired(parts.managedRelayActive());
       return { workersClean, gatewaysClean };
     },

@@ -13,6 +13,8 @@ interface RenewalParts {
    */
   renew(profile: string, isIdle: () => Promise<boolean>): Promise<'renewed' | 'busy' | 'failed'>;
   pollMs?: number;
+  /** Work may take hours: looks become rarer until then. */
+  slowestMs?: number;
 }
 
 interface Renewal {
@@ -23,7 +25,7 @@ interface Renewal {
 }
 
 /** Engine processes read their settings once. This replaces those of one kind after a change, but never at work. */
-export function createRenewals({ isAtWork, renew, pollMs = 500 }: RenewalParts) {
+export function createRenewals({ isAtWork, renew, pollMs = 500, slowestMs = pollMs }: RenewalParts) {
   const renewals = new Map<string, Renewal>();
 
   /** Call it after the write. Several changes in a row share one renewal. Never rejects. */
@@ -65,14 +67,17 @@ export function createRenewals({ isAtWork, renew, pollMs = 500 }: RenewalParts) 
   }
 
   async function whenIdle(profile: string, waits: () => void): Promise<void> {
+    let pause = pollMs;
     for (let justWorked = false; ; ) {
       await whenProfileRuntimeSettled(profile);
       const works = await isAtWork(profile);
       // Between a turn and the message that was queued behind it, a chat only looks idle.
       if (!works && !justWorked) return;
       if (works) waits();
+      // Not far behind the end of the work, or a messenger's next words begin some more.
+      pause = works ? Math.min(pause * 1.2, slowestMs) : pollMs;
       justWorked = works;
-      await wait(pollMs, undefined, { ref: false });
+      await wait(pause, undefined, { ref: false });
     }
   }
 
