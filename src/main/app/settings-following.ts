@@ -13,6 +13,7 @@ type Look = Parameters<EngineRenewal['followSettings']>[0];
 /** Puts in force what others have changed: the desktop's proxy, a key that was written into `.env`, an open vault. */
 export function createSettingsFollowing(renewal: EngineRenewal, send: SendEvent) {
   let seen: string | undefined;
+  let isWatching = false;
 
   /** Never rejects. */
   async function follow(look?: Look): Promise<void> {
@@ -30,11 +31,12 @@ export function createSettingsFollowing(renewal: EngineRenewal, send: SendEvent)
 
   return {
     /** The user has come back to the window, perhaps from changing something. */
-    windowFocused: () => void follow(),
+    windowFocused: () => void (isWatching && follow()),
     /** The user asks whether a profile's settings are right by now. */
     checkedAgain: (profile: string) => follow({ asked: profile }),
     /** From now on, and first for the gateways that an earlier run has left. */
     async watch(): Promise<never> {
+      isWatching = true;
       await follow();
       for (;;) {
         await wait(PROXY_LOOK_MS, undefined, { ref: false });

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -14,8 +14,9 @@ import type { ChatAttachment } from '../../shared/chat/attachment.ts';
 import type { SessionModelOverride } from '../../shared/models/session-route.ts';
 import { createDashboards } from '../dashboard/index.ts';
 import { changeDesktopConfig } from '../engine-files/settings/desktop-config.ts';
-import { recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '../gateway/index.ts';
-import { activeStateDbPath } from '../profile-paths/index.ts';
+import { isApiServerReady, recordedGatewayPid, startGatewayDetailed, stopGatewayAndWait } from '../gateway/index.ts';
+import { followProxy } from '../network/index.ts';
+import { activeStateDbPath, enginePaths } from '../profile-paths/index.ts';
 import { createChatRuns } from './index.ts';
 import { sendWithLocalRecovery } from './recovery.ts';
 import { type ChatRun, carryRun, type RunParts } from './run.ts';
@@ -188,6 +189,21 @@ test('a new chat that is stopped before the engine’s first word still learns i
   await closed;
   server.closeAllConnections();
   changeDesktopConfig(() => ({ connectionMode: 'local' }));
+});
+
+test('an engine elsewhere is asked through the proxy on this road, too', async () => {
+  await using proxy = createServer((_, answer) =>
+    answer.end('data: {"choices":[{"delta":{"content":"Hi"}}]}\n\ndata: [DONE]\n\n'),
+  );
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const configFile = join(enginePaths.OSTREL_HOME, 'config.yaml');
+  writeFileSync(configFile, `network: {http_proxy: "http://127.0.0.1:${(proxy.address() as AddressInfo).port}"}\n`);
+  changeDesktopConfig(() => ({ connectionMode: 'remote', remoteUrl: 'http://engine.invalid' }));
+  await followProxy();
+  expect([await isApiServerReady(), (await send('Hello')).response]).toEqual([true, 'Hi']);
+  changeDesktopConfig(() => ({ connectionMode: 'local' }));
+  rmSync(configFile);
+  await followProxy();
 });
 
 test('a gateway that dies during the answer is told of and brought back; the prompt is not sent again', async () => {

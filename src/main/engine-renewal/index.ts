@@ -22,6 +22,7 @@ import type { Dashboards } from '../dashboard/index.ts';
 import { beginProfileRuntimeTransition, whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import {
   gatewaySettings,
+  listLocalGatewayProfiles,
   managedRuntimeNeedsRelayRestart,
   queueGatewayStop,
   resumeGateways,
@@ -119,8 +120,8 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
   /** Renews what would be given other settings now. */
   const followSettings = createSettingsWatch({
     servers: dashboards.givenSettings,
-    gateways: async () =>
-      (await runningGatewayProfiles()).map((profile) => ({ profile, settings: gatewaySettings(profile) })),
+    /** Also of those that don't run any more, and then there is nothing to renew: looking at processes takes longer. */
+    gateways: () => listLocalGatewayProfiles().map((profile) => ({ profile, settings: gatewaySettings(profile) })),
     settingsNow,
     renewServers: renewServersWhenIdle,
     renewGateway: renewGatewayWhenIdle,

@@ -15,7 +15,7 @@ function watch(fails = false) {
   };
   const followSettings = createSettingsWatch({
     servers: () => [{ profile: 'work', settings: state.server }],
-    gateways: async () => [{ profile: 'work', settings: state.gateway }],
+    gateways: () => [{ profile: 'work', settings: state.gateway }],
     settingsNow: () => state.now,
     renewServers: renew('server'),
     renewGateway: renew('gateway'),

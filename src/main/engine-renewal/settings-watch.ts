@@ -11,7 +11,7 @@ type Renew = (profile: string) => Promise<unknown>;
 interface SettingsWatchParts {
   /** The chats' servers and the private ones. */
   servers(): EngineProcess[];
-  gateways(): Promise<EngineProcess[]>;
+  gateways(): EngineProcess[];
   settingsNow(profile: string): Partial<GivenSettings>;
   renewServers: Renew;
   renewGateway: Renew;
@@ -49,7 +49,7 @@ export function createSettingsWatch(parts: SettingsWatchParts) {
 
     await Promise.all([
       renewOutdated(parts.servers(), SERVER_READS, parts.renewServers),
-      parts.gateways().then((gateways) => renewOutdated(gateways, GATEWAY_READS, parts.renewGateway)),
+      renewOutdated(parts.gateways(), GATEWAY_READS, parts.renewGateway),
     ]);
   };
 }

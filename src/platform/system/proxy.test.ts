@@ -24,11 +24,12 @@ org.gnome.system.proxy.https port 8080`;
   ExceptionsList : <array> {
     0 : *.local
   }
+  ExcludeSimpleHostnames : 1
   HTTPSEnable : 1
   HTTPSPort : 8080
   HTTPSProxy : proxy.lan
 }`;
-  expect(readScutil(mac, 'https')).toEqual({ route: 'PROXY proxy.lan:8080', except: ['*.local'] });
+  expect(readScutil(mac, 'https')).toEqual({ route: 'PROXY proxy.lan:8080', except: ['*.local', '<local>'] });
   expect(readScutil(mac, 'http')).toBe(null);
 
   const windows = `

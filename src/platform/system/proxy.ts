@@ -77,6 +77,7 @@ export function readScutil(text: string, scheme: Scheme): ProxySetting | null {
   const value = (key: string) => new RegExp(`\\b${key} : (.*)`).exec(text)?.[1] ?? '';
   if (value(`${name}Enable`) !== '1') return null;
   const except = [...text.matchAll(/^\s+\d+ : (.*)$/gm)].map(([, entry]) => entry as string);
+  if (value('ExcludeSimpleHostnames') === '1') except.push('<local>');
   return { route: routeThrough(`${value(`${name}Proxy`)}:${value(`${name}Port`)}`), except };
 }
 
