@@ -136,6 +136,15 @@ test.runIf(process.platform === 'linux')('each message takes the way that the de
   await comeBack();
   expect(await say('Four')).toContain('APIConnectionError');
   await expect.poll(() => askGateway('.').catch(String)).toContain('APIConnectionError');
+
+  setDesktopProxy(first);
+  await comeBack();
+  expect(await say('Five')).toContain('the first proxy');
+  const { page } = application;
+  await page.evaluate(() => ostrelAPI.setModelConfig('custom', 'm', 'http://gpu-intern.invalid/v1', 'default'));
+  await page.keyboard.press('Control+n');
+  await page.getByRole('tab', { name: /New/ }).waitFor();
+  expect(await say('Six')).toContain('APIConnectionError');
   expect([...first.heard, ...second.heard].filter((address) => !address.startsWith('http://model.invalid/'))).toEqual(
     [],
   );

@@ -7,20 +7,25 @@ import {
   readConfigDocument,
   readEnv,
   routeNamesProvider,
+  withProxy,
 } from '../engine-files/index.ts';
 
-/** The keys and providers that an engine process finds at its start. It holds the user's keys, and stays in memory. */
+/** The keys, the providers and the proxy that an engine process finds at its start. It holds the user's keys, and stays in memory. */
 export interface FoundAtStart {
   variables: NodeJS.ProcessEnv;
   accounts: ReturnType<typeof providerAccounts>;
+  /** The hosts that it reaches past the proxy; nothing where there is no proxy. */
+  direct: string[] | undefined;
 }
 
 /** With this environment, and with the profile's files as they are now. */
 export function findAtStart(profile: string, env: NodeJS.ProcessEnv): FoundAtStart {
+  const { http_proxy, https_proxy, no_proxy = '' } = withProxy(env, profile);
   const given = Object.entries(env).filter(([name, value]) => value && /_(?:KEY|TOKEN|URL|ENDPOINT)$/.test(name));
   return {
     variables: { ...readEnv(profile), ...Object.fromEntries(given) },
     accounts: providerAccounts(readConfigDocument(profile)),
+    direct: http_proxy || https_proxy ? no_proxy.split(',') : undefined,
   };
 }
 
@@ -34,7 +39,9 @@ export function servesRoute(found: FoundAtStart, wanted: FoundAtStart, profile: 
   const names = slot
     ? [...SLOT_VARIABLES[slot].keys, SLOT_VARIABLES[slot].baseUrl]
     : [expectedEnvKeyForModel(provider, route.baseUrl ?? '', profile), ...GENERAL_KEYS];
-  const needed = ({ variables, accounts }: FoundAtStart) => [
+  const host = URL.parse(route.baseUrl ?? '')?.hostname ?? '';
+  const needed = ({ variables, accounts, direct }: FoundAtStart) => [
+    host !== '' && (direct?.includes(host) ?? true),
     names.map((name) => (name && variables[name]) || ''),
     accounts.find((account) => routeNamesProvider(provider, account))?.fields,
   ];
