@@ -1,5 +1,5 @@
 import { readdir, realpath } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
 import { normalizeProfileName, profileHome } from '../../profile-paths/index.ts';
 import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
@@ -8,11 +8,8 @@ const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const DASHBOARD_UPLOAD_NAME = /^upload_\d{8}_\d{6}_\d+\.(?:png|jpe?g|gif|webp)$/i;
 const STORED_PICTURE_NAME = /^(?:upload|clip|pdf_p\d+)_\d{8}_\d{6}_\d+\.\w+$/i;
 
-/** The folder in which the engine keeps a profile's prompt images, by its usual and by its real path. */
-interface ImageFolder {
-  logical: string;
-  real: string;
-}
+/** A profile may have come with a backup from another path or another system, with its pictures. */
+const IN_AN_IMAGE_FOLDER = /[\\/]images[\\/]([^\\/]+)$/i;
 
 /** The images that the "@image:" lines of a message name. */
 export async function loadManagedHistoryUploads(
@@ -24,8 +21,9 @@ export async function loadManagedHistoryUploads(
   if (!folder) return [];
   const images: ImageAttachment[] = [];
   for (const [position, path] of paths.slice(0, MAX_ATTACHMENTS_PER_MESSAGE).entries()) {
-    if (!DASHBOARD_UPLOAD_NAME.test(basename(path))) continue;
-    const image = await readFrom(folder, path, `db-upload-${messageId}-${position}`);
+    const name = IN_AN_IMAGE_FOLDER.exec(path)?.[1] ?? '';
+    if (!DASHBOARD_UPLOAD_NAME.test(name)) continue;
+    const image = await readManagedUpload(join(folder, name), `db-upload-${messageId}-${position}`);
     if (image) images.push(image);
   }
   return images;
@@ -40,20 +38,24 @@ export async function attachmentFromLocalVisionImagePath(
   id: string,
   profile?: string,
 ): Promise<ImageAttachment | undefined> {
-  const folder = path ? await imageFolder(profile) : undefined;
-  return folder && readFrom(folder, path, id);
+  const name = IN_AN_IMAGE_FOLDER.exec(path)?.[1];
+  const folder = name && (await imageFolder(profile));
+  return folder ? readManagedUpload(join(folder, name), id) : undefined;
 }
 
 /** The paths of the pictures that the engine has stored for prompts, by their names. */
 export async function listManagedPictures(profile?: string): Promise<Map<string, string>> {
   const folder = await imageFolder(profile);
   if (!folder) return new Map();
-  const names = (await readdir(folder.real)).filter((name) => STORED_PICTURE_NAME.test(name));
-  return new Map(names.map((name) => [name, join(folder.real, name)]));
+  const names = (await readdir(folder)).filter((name) => STORED_PICTURE_NAME.test(name));
+  return new Map(names.map((name) => [name, join(folder, name)]));
 }
 
-/** Nothing when the folder is missing, lies on the network, or a link on the way leads elsewhere. */
-async function imageFolder(profile?: string): Promise<ImageFolder | undefined> {
+/**
+ * Where the engine keeps a profile's prompt images. Nothing when the folder is missing, lies on the network, or a link on
+ * the way leads elsewhere.
+ */
+async function imageFolder(profile?: string): Promise<string | undefined> {
   const logical = join(profileHome(profile), 'images');
   if (isNetworkPath(logical)) return undefined;
   try {
@@ -61,15 +63,10 @@ async function imageFolder(profile?: string): Promise<ImageFolder | undefined> {
     const root = await realpath(profileHome());
     const real = join(name ? join(root, 'profiles', name) : root, 'images');
     const safe = !isNetworkPath(real) && sameLocalPath(await realpath(logical), real);
-    return safe ? { logical, real } : undefined;
+    return safe ? real : undefined;
   } catch {
     return undefined; // No folder, no images.
   }
-}
-
-async function readFrom(folder: ImageFolder, path: string, id: string): Promise<ImageAttachment | undefined> {
-  const inside = [folder.logical, folder.real].some((it) => sameLocalPath(dirname(path), it));
-  return inside ? readManagedUpload(join(folder.real, basename(path)), id) : undefined;
 }
 
 const isNetworkPath = (path: string): boolean => process.platform === 'win32' && path.startsWith('\\\\');

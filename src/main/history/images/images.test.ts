@@ -59,6 +59,18 @@ test('the images that a message names are shown, those of other files are not', 
   expect(item.content).toBe(content);
 });
 
+test('the images of a profile that came from another path or system are those in its own folder', async () => {
+  writeFileSync(upload(0), PNG);
+  const name = 'upload_20260101_120000_0.png';
+  const paths = [`/home/other/.ostrel/images/${name}`, `C:\\Users\\me\\.ostrel\\profiles\\work\\images\\${name}`];
+  expect(ids(await merged(paths.map((path) => `@image:${path}`).join('\n')))).toEqual([
+    'db-upload-5-0',
+    'db-upload-5-1',
+  ]);
+  for (const path of paths)
+    expect(ids(await merged(`Look\n[Image attached at: ${path}]`))).toEqual(['db-fallback-att-5-0']);
+});
+
 test('a folder that leads elsewhere is not read', async () => {
   writeFileSync(upload(0), PNG);
   renameSync(images, join(home, 'real'));
