@@ -33,7 +33,7 @@ export type { StoredMessageRow } from './messages/row.ts';
 export { LONGEST_TURN, MESSAGE_BYTES, overlaysWithin, SLICE_BYTES } from './messages/slice.ts';
 export { forgetFarSessions, loadProfileSessionBackgroundTaskIds, namesAfterTypedWords } from './overlays/index.ts';
 export { applySessionLocalOverlays } from './overlays/session-overlays.ts';
-export { createBackgroundSidecar } from './overlays/sidecar.ts';
+export { createOwnTables } from './own-store.ts';
 export { claimSessionForDesktop } from './sessions/claim.ts';
 export { wholeCount } from './sessions/list.ts';
 export { shownText } from './sessions/shown-text.ts';

@@ -1,8 +1,8 @@
 /** What the names in an agent's folder stand for. */
 
-const STORE = 'state.db';
+export const STORE = 'state.db';
 /** Quorvel's own, with the answers to side questions. */
-export const OVERLAYS = 'desktop-session-overlays.db';
+const OVERLAYS = 'desktop-session-overlays.db';
 export type StoreName = typeof STORE | typeof OVERLAYS;
 export const BOX_RECORD = 'desktop/backup-box-record.json';
 /** The same once an import has put it into the agent's folder, so that nobody takes it for that of a killed backup. */

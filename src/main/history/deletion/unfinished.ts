@@ -8,8 +8,11 @@ import type { Store } from '../store.ts';
  */
 const TABLE = 'desktop_unfinished_deletions';
 
-export function noteDeletedSessions(db: Store, sessionIds: readonly string[]): void {
+export const ensureUnfinishedTable = (db: Store): void =>
   db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY)`);
+
+export function noteDeletedSessions(db: Store, sessionIds: readonly string[]): void {
+  ensureUnfinishedTable(db);
   db.prepare(`INSERT OR IGNORE INTO ${TABLE} (session_id) SELECT value FROM json_each(?)`).run(
     JSON.stringify(sessionIds),
   );

@@ -4,9 +4,13 @@ import type { Store } from '../store.ts';
 
 export const FOLDER_TABLE = 'desktop_session_context_folders';
 
-export function writeSessionContextFolder(db: Store, sessionId: string, folder: string): void {
+export function ensureFolderTable(db: Store): void {
   db.exec(`CREATE TABLE IF NOT EXISTS ${FOLDER_TABLE} (
     session_id TEXT PRIMARY KEY, folder_path TEXT NOT NULL, updated_at REAL NOT NULL DEFAULT (${NOW}))`);
+}
+
+export function writeSessionContextFolder(db: Store, sessionId: string, folder: string): void {
+  ensureFolderTable(db);
   db.prepare(`INSERT INTO ${FOLDER_TABLE} (session_id, folder_path, updated_at) VALUES (?, ?, ${NOW})
     ON CONFLICT (session_id) DO UPDATE SET folder_path = excluded.folder_path, updated_at = ${NOW}`).run(
     sessionId,

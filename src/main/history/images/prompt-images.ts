@@ -30,6 +30,12 @@ export function loadPromptImageAttachments(
   );
 }
 
+export function ensurePromptImageTable(db: Store): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
+    session_id TEXT NOT NULL, message_id INTEGER NOT NULL, attachments_json TEXT NOT NULL,
+    PRIMARY KEY (session_id, message_id))`);
+}
+
 /** Remembers the images of a prompt that the engine has stored without them since `sentAt`, in Unix seconds. */
 export async function persistPromptImageAttachments(
   sessionId: string,
@@ -41,10 +47,12 @@ export async function persistPromptImageAttachments(
   await keepInStore(profile, (db) => {
     const messageId = findPrompt(db, sessionId, text, sentAt);
     if (messageId === undefined) return;
-    db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
-      session_id TEXT NOT NULL, message_id INTEGER NOT NULL, attachments_json TEXT NOT NULL,
-      PRIMARY KEY (session_id, message_id))`);
-    db.prepare(`INSERT OR REPLACE INTO ${TABLE} VALUES (?, ?, ?)`).run(sessionId, messageId, JSON.stringify(images));
+    ensurePromptImageTable(db);
+    db.prepare(`INSERT OR REPLACE INTO ${TABLE} (session_id, message_id, attachments_json) VALUES (?, ?, ?)`).run(
+      sessionId,
+      messageId,
+      JSON.stringify(images),
+    );
   });
 }
 

@@ -8,9 +8,12 @@ import type { Store } from '../store.ts';
 
 const TABLE = 'desktop_session_continuations';
 
+export const ensureContinuationTable = (db: Store): void =>
+  db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
+
 /** Keeps the transcript that a conversation had before its engine session began, in place of an earlier record. */
 export function persistSessionContinuation(db: Store, sessionId: string, items: readonly ContinuationItem[]): void {
-  db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (session_id TEXT PRIMARY KEY, prefix_json TEXT NOT NULL)`);
+  ensureContinuationTable(db);
   db.prepare(`DELETE FROM ${TABLE} WHERE session_id = ?`).run(sessionId);
   db.prepare(`INSERT INTO ${TABLE} (session_id, prefix_json) VALUES (?, ?)`).run(
     sessionId,

@@ -13,12 +13,7 @@ export interface SessionLocalError extends LocalErrorRecord {
   createdAt?: number;
 }
 
-/** Keeps a failed turn and the error that was shown for it, or that the user stopped it. */
-export function persistSessionLocalError(
-  db: Store,
-  sessionId: string,
-  { userContent, error, sentAt, outcomeUnknown, stoppedAt }: LocalErrorRecord,
-): void {
+export function ensureLocalErrorTable(db: Store): void {
   db.exec(`CREATE TABLE IF NOT EXISTS ${ERROR_TABLE} (
     id INTEGER PRIMARY KEY AUTOINCREMENT, session_id TEXT NOT NULL, user_content TEXT NOT NULL,
     error_text TEXT NOT NULL, created_at REAL)`);
@@ -26,6 +21,15 @@ export function persistSessionLocalError(
   for (const [name, type] of Object.entries(LATER_COLUMNS)) {
     if (!columns.has(name)) db.exec(`ALTER TABLE ${ERROR_TABLE} ADD COLUMN ${name} ${type}`);
   }
+}
+
+/** Keeps a failed turn and the error that was shown for it, or that the user stopped it. */
+export function persistSessionLocalError(
+  db: Store,
+  sessionId: string,
+  { userContent, error, sentAt, outcomeUnknown, stoppedAt }: LocalErrorRecord,
+): void {
+  ensureLocalErrorTable(db);
   db.prepare(`INSERT INTO ${ERROR_TABLE}
     (session_id, user_content, error_text, created_at, sent_at, outcome_unknown, stopped_at)
     VALUES (?, ?, ?, ?, ?, ?, ?)`).run(

@@ -29,12 +29,6 @@ export function openBackgroundSidecar(readOnly: boolean, profile?: string): Stor
   }
 }
 
-/** An empty one, for the rows of an imported one. */
-export function createBackgroundSidecar(file: string): void {
-  using db = openDatabase(file, 'rwc');
-  ensureBackgroundSidecarSchema(db);
-}
-
 /** Creates what is missing, and gives every exchange that was stored before owners were recorded its owner. */
 export function ensureBackgroundSidecarSchema(db: Store): void {
   db.exec(`

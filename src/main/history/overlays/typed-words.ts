@@ -13,13 +13,21 @@ const TABLE = 'desktop_typed_words';
 /** Tells the prompt among the stored messages, to which the engine may have added references to files. */
 const markOf = (prompt: string): string => hash('sha256', normalizeBubbleContentForMatch(prompt));
 
-/** Keeps what the user typed where the engine stores the prompt that was made of it. */
-export function persistTypedWords(db: Store, sessionId: string, { prompt, typed }: PreparedPrompt): void {
+export function ensureTypedWordsTable(db: Store): void {
   db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
     session_id TEXT NOT NULL, prompt_hash TEXT NOT NULL, typed TEXT NOT NULL, PRIMARY KEY (session_id, prompt_hash))`);
-  db.prepare(`INSERT OR REPLACE INTO ${TABLE} VALUES (?, ?, ?)`).run(sessionId, markOf(prompt), typed);
+}
+
+/** Keeps what the user typed where the engine stores the prompt that was made of it. */
+export function persistTypedWords(db: Store, sessionId: string, { prompt, typed }: PreparedPrompt): void {
+  ensureTypedWordsTable(db);
+  db.prepare(`INSERT OR REPLACE INTO ${TABLE} (session_id, prompt_hash, typed) VALUES (?, ?, ?)`).run(
+    sessionId,
+    markOf(prompt),
+    typed,
+  );
   // An engine elsewhere may tell no more of a conversation's first prompt than its beginning.
-  db.prepare(`INSERT OR IGNORE INTO ${TABLE} VALUES (?, ?, ?)`).run(
+  db.prepare(`INSERT OR IGNORE INTO ${TABLE} (session_id, prompt_hash, typed) VALUES (?, ?, ?)`).run(
     sessionId,
     markOf(generateTitle(prompt, '')),
     typed,

@@ -6,10 +6,10 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Worker } from 'node:worker_threads';
 import { engineEnvironment, runEngineCommand } from '../../../engine-files/index.ts';
-import { createBackgroundSidecar } from '../../../history/index.ts';
+import { createOwnTables } from '../../../history/index.ts';
 import { ensureSessionRouteTable } from '../../../models/index.ts';
 import { LONG } from '../../outcome.ts';
-import { OVERLAYS, type StoreName } from '../names.ts';
+import { STORE, type StoreName } from '../names.ts';
 import type { Server } from '../servers.ts';
 import type { LostRows } from './fill.ts';
 import type { FillTask } from './thread.ts';
@@ -28,15 +28,16 @@ export function createStoreRenewal(folder: string) {
     const home = join(folder, `empty-${name}`);
     const file = join(home, name);
     await mkdir(home);
-    if (name === OVERLAYS) createBackgroundSidecar(file);
-    else {
+    if (name === STORE) {
       const env = { ...engineEnvironment(), OSTREL_HOME: home };
       const words = ['sessions', 'export', '--session-id', 'none', '--format', 'md', '--output', home];
       const { error } = await runEngineCommand(words, { ...LONG, env });
       if (!existsSync(file)) throw new Error(error);
     }
     using store = new DatabaseSync(file);
-    if (name !== OVERLAYS) ensureSessionRouteTable(store); // no prompt goes out without
+    // What Quorvel couldn't read or write in an odd one of these would cost the whole history, or each prompt.
+    createOwnTables(store);
+    ensureSessionRouteTable(store);
     store.exec('PRAGMA wal_checkpoint(TRUNCATE)'); // it is copied without its log
     return file;
   }

@@ -5,6 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine } from '../../../../../scripts/engine-payload.ts';
 import { createEngineStore } from '../../../history/engine-store.fixture.ts';
+import { createOwnTables } from '../../../history/index.ts';
 import { useTestHome } from '../../../profile-paths/home.fixture.ts';
 import type { Server } from '../servers.ts';
 import { createStoreRenewal, type RenewStore } from './renew.ts';
@@ -103,6 +104,11 @@ test.each<[string, string, { old?: boolean; lost?: string[]; also?: Record<strin
     CREATE TABLE messages AS SELECT 'm' || id AS id, session_id, role, content, timestamp FROM old; DROP TABLE old`,
   ],
   [
+    'an odd table in the place of Quorvel’s',
+    'CREATE TABLE desktop_session_local_errors (x)',
+    { also: { 'SELECT session_id FROM desktop_session_local_errors': [] } },
+  ],
+  [
     'two of one id',
     `ALTER TABLE sessions RENAME TO old; CREATE TABLE sessions AS SELECT * FROM old; DROP TABLE old;
     INSERT INTO sessions SELECT * FROM sessions`,
@@ -171,4 +177,22 @@ test('Quorvel forgets the servers of strangers, too', async () => {
   );
   expect(all(db, 'SELECT session_id FROM desktop_session_model_overrides')).toEqual(['b', 'c']);
   db.close();
+});
+
+test('the side questions’ store comes as its rows, too', async () => {
+  const archived = new DatabaseSync(home.path('overlays'));
+  createOwnTables(archived);
+  archived.exec(`
+    INSERT INTO desktop_session_background_exchanges (session_id, task_id, question, answer) VALUES ('a', 't', 'q', 'a');
+    INSERT INTO desktop_background_task_ownership (task_id, parent_session_id) VALUES ('t', 'a');
+    CREATE TRIGGER t AFTER INSERT ON desktop_session_background_exchanges BEGIN
+      UPDATE desktop_session_background_exchanges SET answer = '${ORDER}'; END`);
+  archived.close();
+  await renewStore('desktop-session-overlays.db', home.path('overlays'), home.path('new'), []);
+  using db = new DatabaseSync(home.path('new'));
+  db.exec(
+    `INSERT INTO desktop_session_background_exchanges (session_id, task_id, question, answer) VALUES ('b', 'u', 'q', 'b')`,
+  );
+  expect(all(db, 'SELECT session_id, answer FROM desktop_session_background_exchanges')).toEqual(['a a', 'b b']);
+  expect(all(db, 'SELECT task_id FROM desktop_background_task_ownership')).toEqual(['t']);
 });
