@@ -142,6 +142,22 @@ test('three agents with all that they have are whole on another computer, after 
   await other.quit();
 });
 
+test('an agent that works on the board of another is not replaced, and its task goes on', async () => {
+  const { page, quit } = await (full as User).start();
+  await page.getByRole('textbox').waitFor();
+  const task = () => JSON.parse(readFileSync(join((full as User).home, 'kanban.json'), 'utf8')).tasks.at(-1);
+  await page.evaluate(async () => {
+    await ostrelAPI.kanbanCreateTask({ title: '!stuck', assignee: 'work' }, 'default');
+    await ostrelAPI.kanbanDispatchOnce(false, 'default');
+  });
+  await chooseBackup(page, globSync(join((full as User).home, 'backups/*.tar'))[0] ?? '');
+  await button(page, 'Import').click();
+  await shown(page, /work: This profile is working on a board’s task/);
+  expect(task()).toMatchObject({ title: '!stuck', status: 'running' });
+  process.kill(task().worker.pid);
+  await quit();
+});
+
 test('an archive of a single agent, with a stranger’s settings, is named before it counts', async () => {
   const { page, quit } = await (empty as User).start();
   await page.getByRole('textbox').waitFor();

@@ -68,11 +68,16 @@ export type MaintenanceFailureCode =
   | 'nothing-to-migrate'
   | 'command-failed';
 
+/** An answer, what messengers and schedules want of the gateway, or a run or task that was begun by hand. */
+export type AgentWork = 'chat' | 'gateway' | 'command';
+
 export interface MaintenanceFailure {
   success: false;
   error: MaintenanceFailureCode;
   /** The engine's own words, with keys masked. */
   reason?: string;
+  /** With "profile-busy": what the agent is at. */
+  work?: AgentWork;
 }
 
 export type MaintenanceOutcome<Result = unknown> = ({ success: true } & Result) | MaintenanceFailure;

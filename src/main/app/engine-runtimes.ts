@@ -8,7 +8,6 @@ import {
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
 import { bootstrapFirstInstallModel } from '../profiles/index.ts';
-import { endWorkOf } from './agent-work.ts';
 
 const GATEWAY_STOP_MS = 10_000;
 const POLL_MS = 100;
@@ -17,12 +16,8 @@ const POLL_MS = 100;
 export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>): EngineRuntimes {
   return {
     exclusive: backendInstallExclusivityResult,
-    async stopDashboards(profile) {
-      if (!profile) return dashboards.stopDashboardAndKillWorkers({ kind: 'all' });
-      // Whoever replaces a profile's files wants nobody else to write them either.
-      const ends = [dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }), endWorkOf(profile)];
-      return { clean: (await Promise.all(ends)).every(({ clean }) => clean) };
-    },
+    stopDashboards: (profile) =>
+      dashboards.stopDashboardAndKillWorkers(profile ? { kind: 'profile', profile } : { kind: 'all' }),
     startAfterReplacement: (current) => {
       // This server stays in service, and at the start there was no engine to prepare the profiles for.
       void bootstrapFirstInstallModel();

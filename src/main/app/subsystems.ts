@@ -24,6 +24,7 @@ import { releaseBoxJobs } from '../schedules/index.ts';
 import { isSigningOut } from '../sign-in/index.ts';
 import { createUpdater } from '../updater/index.ts';
 import { createVoice } from '../voice/index.ts';
+import { createAgentWork } from './agent-work.ts';
 import { createChatWork } from './chat-work.ts';
 import { engineRuntimes } from './engine-runtimes.ts';
 import { getAppLocale } from './locale.ts';
@@ -55,7 +56,9 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     resources: app.resources,
     relayTokenArrived: (): void => void renewal.handTokenOn(),
   });
-  const renewal = createEngineRenewal(dashboards, (profile) => chatRuns.isCarryingTurn(profile));
+  const isCarryingTurn = (profile: string) => chatRuns.isCarryingTurn(profile);
+  const renewal = createEngineRenewal(dashboards, isCarryingTurn);
+  const agentWork = createAgentWork(dashboards, isCarryingTurn);
   const outbox = createOutbox();
   const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootForGuestsWords, outbox.forgetReturned);
   const exit = createRootExit(app, dashboards);
@@ -114,6 +117,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const backupHandlers = createBackupHandlers({
     rootUnavailable,
     runtimes,
+    workOf: agentWork.workOf,
     countUsageBefore: (profile, work) => boxes.countUsageBefore(profile, work),
     imported: backupImported,
   });

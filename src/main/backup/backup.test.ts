@@ -28,6 +28,7 @@ const parts = {
     stopGateway: clean,
     resumeGateways: async () => {},
   },
+  workOf: async () => undefined,
   countUsageBefore: (_: string, work: () => Promise<unknown>) => work(),
 } as unknown as ImportParts;
 
@@ -115,6 +116,22 @@ test('an agent that fails is named, and the others are whole', async () => {
 
   writeFileSync(home.path('profiles/work/state.db'), 'no store');
   expect(await runOstrelBackup()).toMatchObject({ success: true, failures: [{ agent: 'work' }] });
+});
+
+test('an agent that works is refused with what it is at, and nothing of it is stopped', async () => {
+  fill('then');
+  const backup = await runOstrelBackup();
+  const archive = backup.success ? backup.path : '';
+  const stopped = vi.fn(clean);
+  const runtimes = { ...parts.runtimes, stopDashboards: stopped, stopGateway: stopped };
+  const workOf = async (agent: string) => (agent === 'work' ? 'command' : undefined);
+  const agreed = await questionOf(archive);
+  expect(await runOstrelImport({ ...parts, runtimes, workOf }, () => true, archive, undefined, agreed)).toEqual({
+    success: true,
+    agents: ['default'],
+    failures: [{ agent: 'work', success: false, error: 'profile-busy', work: 'command' }],
+  });
+  expect(stopped.mock.calls).toEqual([['default'], ['default']]);
 });
 
 test('a new agent has the files that were pasted into its chats, and nothing that the import left', async () => {

@@ -2,7 +2,7 @@
 import { rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
+import type { AgentFailure, AgentWork, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
 import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
@@ -24,6 +24,8 @@ import { inWorkFolder } from './work-folder.ts';
 
 export interface ImportParts {
   runtimes: EngineRuntimes;
+  /** What the agent is at, also for others. */
+  workOf(profile: string): Promise<AgentWork | undefined>;
   /** Counts the profile's usage so far; `work` then replaces its store. */
   countUsageBefore<T>(profile: string, work: () => Promise<T>): Promise<T>;
 }
@@ -134,9 +136,9 @@ function scopeOf({ digest, profiles }: UnpackedBackup): AgreedImport {
   return { digest, replaced: names.filter(profileExists), added: names.filter((name) => !profileExists(name)) };
 }
 
-/** A present profile's server and gateway hold its store open, so they pause. */
+/** A present profile's server and gateway hold its store open, so they pause, unless the agent is at work. */
 async function importAgent(
-  { runtimes, countUsageBefore }: ImportParts,
+  { runtimes, workOf, countUsageBefore }: ImportParts,
   current: RootLease,
   { profile, file }: PackedProfile,
 ): Promise<MaintenanceFailure | undefined> {
@@ -144,6 +146,8 @@ async function importAgent(
   const lease = beginProfileRuntimeTransition(profile);
   if (!lease) return failed('profile-busy');
   try {
+    const work = await workOf(profile);
+    if (work) return { ...failed('profile-busy'), work };
     const stops = await Promise.all([runtimes.stopDashboards(profile), runtimes.stopGateway(profile)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
     await settleHistory(); // what is still being written or erased was meant for the old store

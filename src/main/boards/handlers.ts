@@ -69,18 +69,28 @@ const workingOn = (meant: (task: Partial<KanbanTask>) => boolean, profile?: stri
     }),
   );
 
+/** What is called running and the agent's on the boards of others. Never rejects. */
+async function tasksElsewhere(agent: string): Promise<{ id: string; board: string }[]> {
+  const boards = (await listProfileNames()).filter((it) => it !== agent);
+  const found = boards.map(async (board) => {
+    const { data } = await onThisMachine['kanban-list-tasks']({ profile: board });
+    const tasks = listOf(data).map(fieldsOf) as Partial<KanbanTask>[];
+    return tasks.flatMap(({ id, assignee, status }) =>
+      id && assignee === agent && status === 'running' ? { id, board } : [],
+    );
+  });
+  return (await Promise.all(found)).flat();
+}
+
+/** The agents on whose boards this one may be at work: the task of a worker that was killed is called running, too. */
+export const boardsWith = async (agent: string) => [
+  ...new Set((await tasksElsewhere(agent)).map(({ board }) => board)),
+];
+
 /** Ends what an agent does on the boards of others, whose engines go on: a task without its agent is blocked. Never rejects. */
 export async function stopTasksOf(agent: string): Promise<void> {
-  const boards = (await listProfileNames()).filter((it) => it !== agent);
-  await Promise.all(
-    boards.map(async (profile) => {
-      const { data } = await onThisMachine['kanban-list-tasks']({ profile });
-      const tasks = listOf(data).map(fieldsOf) as Partial<KanbanTask>[];
-      for (const { id, assignee, status } of tasks) {
-        if (id && assignee === agent && status === 'running') await onThisMachine['kanban-block-task'](id, '', profile);
-      }
-    }),
-  );
+  const tasks = await tasksElsewhere(agent);
+  await Promise.all(tasks.map(({ id, board }) => onThisMachine['kanban-block-task'](id, '', board)));
 }
 
 export const boardHandlers = {

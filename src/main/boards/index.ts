@@ -1,2 +1,2 @@
 /** Task boards. The engine owns them, and offers them only on its command line. */
-export { boardHandlers, stopTasksOf } from './handlers.ts';
+export { boardHandlers, boardsWith, stopTasksOf } from './handlers.ts';

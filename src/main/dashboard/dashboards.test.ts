@@ -12,7 +12,7 @@ import { privateServerByProfile } from '../gateway/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { createDashboards, type Dashboards } from './dashboards.ts';
 import { createDashboardHandlers } from './handlers.ts';
-import { endRootWork, markRootWork } from './leftover.ts';
+import { endRootWork, hasRootWork, markRootWork } from './leftover.ts';
 import { waitForEngineEvent } from './private/client.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'quorvel-dashboard-'));
@@ -186,7 +186,7 @@ test('what a command has left at work ends with its task, its agent or its root,
   }
   vi.stubEnv('OSTREL_HOME', `${home}-other`);
   await endRootWork();
-  expect(engineProcesses()).toHaveLength(4);
+  expect([engineProcesses().length, await hasRootWork()]).toEqual([4, false]);
   vi.stubEnv('OSTREL_HOME', home);
   for (const [work, left] of [
     [['sales', 'a'], 3],
@@ -194,8 +194,9 @@ test('what a command has left at work ends with its task, its agent or its root,
     [['hr'], 1],
     [[], 0],
   ] as [string[], number][]) {
+    expect(await hasRootWork(...work)).toBe(true);
     expect(await endRootWork(...work)).toEqual({ clean: true });
-    expect(engineProcesses()).toHaveLength(left);
+    expect([engineProcesses().length, await hasRootWork(...work)]).toEqual([left, false]);
   }
 });
 

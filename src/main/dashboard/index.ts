@@ -1,6 +1,6 @@
 export { createDashboards, type Dashboards } from './dashboards.ts';
 export { createDashboardHandlers } from './handlers.ts';
-export { endRootWork, markRootWork, markServer } from './leftover.ts';
+export { endRootWork, hasRootWork, markRootWork, markServer } from './leftover.ts';
 export { type PrivateServerClient, waitForEngineEvent } from './private/client.ts';
 export { profileCommandEnv } from './private/environment.ts';
 export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';

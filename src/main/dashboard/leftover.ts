@@ -10,16 +10,17 @@ import { enginePaths } from '../profile-paths/index.ts';
 
 const MARK = 'QUORVEL_SERVER_MARK';
 const ROOT_MARK = 'QUORVEL_ROOT_WORK_MARK';
-const SOME_RESISTED = 3;
+/** The exit code that says: some are at work, or have resisted their end. */
+const FOUND = 3;
 /** The marks of this run begin so. */
 const RUN = `${process.pid}:${randomUUID()}:`;
 
 /**
- * Ends the processes of this engine's interpreter whose application has ended, whose mark begins as an argument does,
- * or whose work one names, with all below them. What else the agent has opened for the user stays, and so does a gateway
- * that it has started.
+ * Finds the processes of this engine's interpreter whose application has ended, whose mark begins as an argument does,
+ * or whose work one names, with all below them. What else the agent has opened for the user isn't among them, nor is a
+ * gateway that it has started.
  */
-const END_LEFTOVERS = `
+const FIND_LEFTOVERS = `
 import contextlib, psutil, re, sys
 
 ended = tuple(sys.argv[1:])
@@ -50,22 +51,28 @@ def has_owner(process, mark):
     except psutil.NoSuchProcess:
         return False
 
-left = set()
+left, at_work = set(), False
 for process in psutil.process_iter():
     with contextlib.suppress(psutil.Error, ValueError):
         given = process.environ() if process != me and command_line(process)[0] in programs else {}
         mark = given.get("${MARK}")
         works = given.get("${ROOT_MARK}", "").split("\\n")
         works += [f"{works[0]}|{agent}" for agent in agents(process)]
-        if any(work in ended for work in works) or mark and (mark.startswith(ended) or not has_owner(process, mark)):
+        is_named = any(work in ended for work in works)
+        if is_named or mark and (mark.startswith(ended) or not has_owner(process, mark)):
             left.update(found for found in [process, *process.children(True)] if not is_gateway(found))
-
+            at_work |= is_named and process in left
+`;
+const SOME_WORK = `${FIND_LEFTOVERS}
+sys.exit(${FOUND} if at_work else 0)
+`;
+const END_LEFTOVERS = `${FIND_LEFTOVERS}
 for end in (psutil.Process.terminate, psutil.Process.kill):
     for process in left:
         with contextlib.suppress(psutil.Error):
             end(process)  # refuses when the pid has become another's
     left = psutil.wait_procs(left, 0.3)[1]
-sys.exit(${SOME_RESISTED} if any(command_line(process)[0] for process in left) else 0)  # a zombie has none
+sys.exit(${FOUND} if any(command_line(process)[0] for process in left) else 0)  # a zombie has none
 `;
 
 let isGuarded = false;
@@ -102,14 +109,20 @@ export function markRootWork(env: NodeJS.ProcessEnv, ...works: string[][]): Node
 
 /** Ends what the root has at work, or only this of it. An engine that can't even look holds nobody up. */
 export async function endRootWork(...work: string[]): Promise<{ clean: boolean }> {
-  return { clean: (await endLeftovers([nameOf(work)]))?.status !== SOME_RESISTED };
+  return { clean: (await endLeftovers([nameOf(work)]))?.status !== FOUND };
 }
 
-function endLeftovers(marks: string[]) {
-  return runProbe(enginePaths.OSTREL_PYTHON, ['-B', '-c', END_LEFTOVERS, ...marks], 10_000, {
-    cwd: enginePaths.OSTREL_REPO,
-  });
+/** Whether the root, or only this of it, has a command at work: a run or a task. Rejects when nobody could look. */
+export async function hasRootWork(...work: string[]): Promise<boolean> {
+  const { status } = await runOnLeftovers(SOME_WORK, [nameOf(work)]);
+  if (status === null) throw new Error('the processes could not be looked at');
+  return status === FOUND;
 }
+
+const endLeftovers = (marks: string[]) => runOnLeftovers(END_LEFTOVERS, marks);
+
+const runOnLeftovers = (program: string, marks: string[]) =>
+  runProbe(enginePaths.OSTREL_PYTHON, ['-B', '-c', program, ...marks], 10_000, { cwd: enginePaths.OSTREL_REPO });
 
 /** A shell that waits on a pipe which only this process holds: the system closes it, however the process ends. */
 function startGuard(): void {

@@ -18,8 +18,8 @@ interface DataState extends Partial<Record<Job, 'running' | Outcome>> {
   migrationLog?: string;
 }
 
-const wordsOf = ({ error, reason }: MaintenanceFailure) => ({
-  text: t(`install.maintenance.${error}`),
+const wordsOf = ({ error, reason, work }: MaintenanceFailure) => ({
+  text: t(work ? `install.agentWork.${work}` : `install.maintenance.${error}`),
   detail: reason,
 });
 

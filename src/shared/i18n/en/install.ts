@@ -109,6 +109,12 @@ export const installEn = {
     'nothing-to-migrate': 'No OpenClaw installation was found.',
     'command-failed': 'The engine could not finish this.',
   },
+  agentWork: {
+    chat: 'This profile is answering in a chat. Import again when it has finished.',
+    gateway: 'This profile’s gateway is working on a scheduled task or a message. Import again when it has finished.',
+    command:
+      'This profile is working on a board’s task, or on a scheduled task that was run by hand. Import again when it has finished.',
+  },
   quit: {
     title: 'Stop the installation and quit?',
     text: 'The engine is still being installed. If you quit now, everything stays as it was before.',

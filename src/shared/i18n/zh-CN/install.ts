@@ -91,6 +91,11 @@ export const installZh = {
     'nothing-to-migrate': '未找到 OpenClaw 安装。',
     'command-failed': '引擎未能完成此操作。',
   },
+  agentWork: {
+    chat: '该档案正在聊天中回答。请等它完成后重新导入。',
+    gateway: '该档案的网关正在处理计划任务或消息。请等它完成后重新导入。',
+    command: '该档案正在执行看板任务，或手动运行的计划任务。请等它完成后重新导入。',
+  },
   quit: {
     title: '停止安装并退出？',
     text: '引擎仍在安装。现在退出，一切将保持安装前的样子。',
