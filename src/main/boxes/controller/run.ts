@@ -95,7 +95,7 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   });
   const isCancelled = signal.aborted && !session.signal.aborted;
   if (isCancelled) result = { ...result, status: 'failed', code: hasPublished ? 'background-cancelled' : 'cancelled' };
-  if (result.status !== 'runtime-busy') it.wish = undefined;
+  if (result.status !== 'runtime-busy') it.wish = result.isUnfinished && isWanted() ? {} : undefined;
   if (result.snapshot?.mcpServers?.some((row) => row.state === 'conflict'))
     it.usage?.recordMcpConflicts(result.snapshot);
   takeResult(it, result);

@@ -9,7 +9,7 @@ import { type Artifact, knowsBoxes } from '../distribution.ts';
 import type { PreparedMcpPackage } from '../planner/types.ts';
 import { downloadArchive } from '../wire/download.ts';
 import { check, isCount, isDeviceId, isSha256 } from '../wire/fields.ts';
-import { withTimeLimit } from '../wire/http.ts';
+import { downloadLimitMs, withTimeLimit } from '../wire/http.ts';
 import type { BoxMcpPackage } from '../wire/mcp-servers.ts';
 import { addressOfOrigin, boxOrigin, MAX_ARCHIVE_BYTES, MAX_EXPANSION } from '../wire/protocol.ts';
 import { bindingDigest, CacheMismatch, findInCache, type McpPackageBinding } from './cache.ts';
@@ -40,11 +40,9 @@ interface Preparation extends McpPackageRequest {
   stage: 'input' | 'storage' | 'cache' | 'download' | 'integrity' | 'extract' | 'receipt' | 'runtime' | 'publish';
 }
 
-const TIME_LIMIT_MS = 60_000;
 const CATEGORIES = [
   'input-invalid',
   'url-invalid',
-  'busy',
   'cache-mismatch',
   'response-invalid',
   'size-exceeded',
@@ -53,8 +51,8 @@ const CATEGORIES = [
 const MODULE_NAME = /^[A-Za-z_]\w*(\.[A-Za-z_]\w*)*$/;
 const IMPORT_EACH = 'import importlib, json, sys; [importlib.import_module(name) for name in json.loads(sys.argv[1])]';
 
-/** The cache folders that are being prepared. */
-const running = new Set<string>();
+/** The cache folders that are being prepared. Whoever wants the same one waits, and finds it there. */
+const running = new Map<string, Promise<void>>();
 let operations = 0;
 
 /** Makes sure that exactly the published package lies in the cache, and that the engine's Python can run it. Never throws. */
@@ -62,8 +60,9 @@ export async function prepareMcpPackage(request: McpPackageRequest): Promise<Mcp
   if (!knowsBoxes(request.artifact)) return { status: 'disabled' };
   if (request.signal?.aborted || !request.current()) return { status: 'cancelled' };
   const operationId = ++operations;
+  const limitMs = downloadLimitMs(request.package.bytes);
 
-  return withTimeLimit(request.signal, TIME_LIMIT_MS, async (signal): Promise<McpPackageResult> => {
+  return withTimeLimit(request.signal, limitMs, async (signal): Promise<McpPackageResult> => {
     const current = () => !signal.aborted && request.current();
     const copies = { package: { ...request.package }, requires: [...request.requires] };
     const preparation: Preparation = { ...request, ...copies, signal, current, stage: 'input' };
@@ -77,7 +76,8 @@ export async function prepareMcpPackage(request: McpPackageRequest): Promise<Mcp
       };
     } catch (error) {
       const { stage } = preparation;
-      const cancelled = !current();
+      // A package that took too long has failed alone.
+      const cancelled = request.signal?.aborted === true || !request.current();
       const category = CATEGORIES.find((it) => it === (error as Error).message) ?? 'operation-failed';
       const cache = error instanceof CacheMismatch ? error.counts : undefined;
       console.warn('[intranet-mcp-package]', JSON.stringify({ operationId, stage, category, cancelled, cache }));
@@ -99,9 +99,11 @@ async function prepare(preparation: Preparation): Promise<string> {
   await directory(cache);
   const binding = { boxSerialNumber, name, version, sha256: sha256.toLowerCase(), bytes };
   const first = join(cache, bindingDigest(binding));
-  check(!running.has(first), 'busy');
+  while (running.has(first)) await running.get(first);
+  check(preparation.current(), 'cancelled');
 
-  running.add(first);
+  const done = Promise.withResolvers<void>();
+  running.set(first, done.promise);
   let incoming: string | undefined;
   try {
     preparation.stage = 'cache';
@@ -122,6 +124,7 @@ async function prepare(preparation: Preparation): Promise<string> {
   } finally {
     if (incoming) await removeScratch(incoming);
     running.delete(first);
+    done.resolve();
   }
 }
 

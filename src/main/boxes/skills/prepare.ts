@@ -9,7 +9,7 @@ import { type Artifact, knowsBoxes } from '../distribution.ts';
 import { sameJson } from '../same-json.ts';
 import { downloadArchive } from '../wire/download.ts';
 import { check, isDeviceId } from '../wire/fields.ts';
-import { withTimeLimit } from '../wire/http.ts';
+import { downloadLimitMs, withTimeLimit } from '../wire/http.ts';
 import type { OddEntry } from '../wire/odd-entries.ts';
 import { addressOfOrigin, MAX_EXPANSION, older } from '../wire/protocol.ts';
 import { type BoxSkill, readSkills, validateSkillManifest } from '../wire/skill-manifest.ts';
@@ -17,7 +17,8 @@ import { skillName } from './front-matter.ts';
 import { readState, type SharedSkillEntry, type SharedSkillState, skillsFolder } from './state.ts';
 import { newStageName, type SkillMove, type SkillUpdate, skillPlaces, stageFolder, treeHash } from './update.ts';
 
-const DOWNLOAD_TIMEOUT_MS = 60_000;
+/** A slow one holds up only itself. */
+const FETCHED_TOGETHER = 4;
 
 interface SkillSyncRequest {
   artifact: Artifact;
@@ -30,6 +31,10 @@ interface SkillSyncRequest {
   manifest: unknown;
   signal?: AbortSignal;
   current: () => boolean;
+  /** After so long, what is whole is delivered, and the rest is put off. */
+  patienceMs: number;
+  /** Asked then whether somebody waits for this. If not, it goes on until one skill is whole. */
+  onLate: () => Promise<boolean>;
 }
 
 type Preparation = SkillSyncRequest & { address: string; stage: string };
@@ -65,35 +70,33 @@ async function prepare(preparation: Preparation, skills: BoxSkill[], odd: OddEnt
   const moves: SkillMove[] = [];
   const onDisk = (id: string) => treeHash(skillPlaces(root, stage, id).installed);
 
-  for (const skill of skills) {
-    const { id, version, sha256 } = skill;
+  const found = new Map<string, { previous?: SharedSkillEntry | undefined; before: string | null; isSame: boolean }>();
+  for (const { id, version, sha256 } of skills) {
     check(current(), 'cancelled');
     const previous = prior?.installed.find((entry) => entry.id === id);
     const before = await onDisk(id);
     check(previous || !before, 'skill-directory-conflict');
-    const isSame =
+    const isPublished =
       previous?.boxSerialNumber === boxSerialNumber && previous.version === version && previous.sha256 === sha256;
-    if (isSame && before === treeDigest(previous.files)) {
-      next.installed.push(previous);
+    found.set(id, { previous, before, isSame: isPublished && before === treeDigest(previous.files) });
+  }
+  const wanted = skills.filter(({ id }) => !found.get(id)?.isSame);
+  const fetched = await fetchSkills(preparation, wanted);
+  check(current(), 'cancelled');
+  const isUnfinished = wanted.some(({ id }) => !fetched.has(id));
+
+  for (const { id, version } of skills) {
+    const { previous, before = null, isSame = false } = found.get(id) ?? {};
+    const skill = fetched.get(id);
+    if (typeof skill === 'object') {
+      next.installed.push(skill);
+      moves.push({ id, before, after: treeDigest(skill.files) });
       continue;
     }
-
-    const fetched = await fetchSkill(preparation, skill);
-    check(current(), 'cancelled');
-    if (typeof fetched === 'string') {
-      if (previous && before) next.installed.push(previous);
-      next.installResults.push({
-        id,
-        attemptedVersion: version,
-        status: 'failed',
-        code: fetched,
-        observedAt: next.observedAt,
-      });
-      await removeScratch(skillPlaces(root, stage, id).incoming);
-    } else {
-      next.installed.push(fetched);
-      moves.push({ id, before, after: treeDigest(fetched.files) });
-    }
+    if (previous && (isSame || before)) next.installed.push(previous);
+    if (!isSame) await removeScratch(skillPlaces(root, stage, id).incoming);
+    const { observedAt } = next;
+    if (skill) next.installResults.push({ id, attemptedVersion: version, status: 'failed', code: skill, observedAt });
   }
 
   for (const previous of prior?.installed ?? []) {
@@ -107,7 +110,38 @@ async function prepare(preparation: Preparation, skills: BoxSkill[], odd: OddEnt
   if (prior && sameJson([prior.installed, prior.installResults], [next.installed, next.installResults]))
     next.observedAt = prior.observedAt;
   if (moves.length > 0) await mkdir(stageFolder(root, stage), { recursive: true, mode: 0o700 });
-  return { stage, expectedState: JSON.stringify(prior ?? null), next, moves };
+  return { stage, expectedState: JSON.stringify(prior ?? null), next, moves, ...(isUnfinished && { isUnfinished }) };
+}
+
+/** What became of each; nothing of those that were put off. */
+async function fetchSkills(preparation: Preparation, skills: BoxSkill[]) {
+  const fetched = new Map<string, SharedSkillEntry | SkillFailureCode>();
+  const enough = new AbortController();
+  const signal = AbortSignal.any([enough.signal, ...(preparation.signal ? [preparation.signal] : [])]);
+  const current = () => !signal.aborted && preparation.current();
+  const queue = [...skills];
+  let isLate = false;
+  function stopIfLate(isAwaited = false): void {
+    const isAnyWhole = [...fetched.values()].some((it) => typeof it === 'object');
+    if (isLate && (isAwaited || isAnyWhole)) enough.abort();
+  }
+  let asked: Promise<void> | undefined;
+  const timer = setTimeout(() => {
+    isLate = true;
+    asked = preparation.onLate().then(stopIfLate, () => stopIfLate(true));
+  }, preparation.patienceMs);
+
+  async function work(): Promise<void> {
+    for (let skill = queue.shift(); skill && current(); skill = queue.shift()) {
+      const result = await fetchSkill({ ...preparation, signal, current }, skill);
+      if (typeof result === 'string' && !current()) return;
+      fetched.set(skill.id, result);
+      stopIfLate();
+    }
+  }
+  await Promise.all(Array.from({ length: FETCHED_TOGETHER }, work)).finally(() => clearTimeout(timer));
+  await asked; // It may still be writing.
+  return fetched;
 }
 
 async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<SharedSkillEntry | SkillFailureCode> {
@@ -119,7 +153,7 @@ async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<Sh
     if (older(clientVersion, skill.minClientVersion)) return 'incompatible-client';
     await mkdir(incoming, { recursive: true, mode: 0o700 });
     const wanted = { address, path: skill.url, deviceId, bytes: size, sha256, file, current };
-    const isGenuine = await withTimeLimit(signal, DOWNLOAD_TIMEOUT_MS, (timed) =>
+    const isGenuine = await withTimeLimit(signal, downloadLimitMs(size), (timed) =>
       downloadArchive({ ...wanted, signal: timed }),
     );
     if (!isGenuine) return 'sha256-mismatch';

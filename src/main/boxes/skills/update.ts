@@ -37,6 +37,8 @@ export interface SkillUpdate {
   expectedState: string;
   next: SharedSkillState;
   moves: SkillMove[];
+  /** Some skills were put off, for the next update. */
+  isUnfinished?: boolean;
   remembered?: DeviceBox;
   disconnect?: SkillDisconnect;
 }

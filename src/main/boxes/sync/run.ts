@@ -8,6 +8,8 @@ import {
 import type { ModelOffer } from '../store/candidate.ts';
 import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 
+export const PATIENCE_MS = 30_000;
+
 /** What comes after the models. */
 export const BACKGROUND_PARTS = ['video', 'knowledgeBase', 'skills'] as const;
 type BackgroundPart = (typeof BACKGROUND_PARTS)[number];
@@ -24,6 +26,9 @@ export interface Run {
   request: BoxSyncRequest;
   /** The time limit, the session's end and the user's cancel. */
   signal: AbortSignal;
+  /** The same without the time limit, for what may go on after the run. */
+  stopped: AbortSignal;
+  isUnfinished?: boolean;
   current: () => boolean;
   /** What a failure at this moment is called, and which parts it is about. */
   failure: { code: string; parts: readonly BackgroundPart[] };
@@ -47,13 +52,17 @@ export function addWithdrawals(run: Run, items: WithdrawalItem[]): void {
 }
 
 /** The result with what the run has gathered on its way. */
-export function finish({ request, discoveredBoxes, withdrawals, offer }: Run, result: BoxSyncResult): BoxSyncResult {
+export function finish(
+  { request, discoveredBoxes, withdrawals, offer, isUnfinished }: Run,
+  result: BoxSyncResult,
+): BoxSyncResult {
   const isHeard = withdrawals.length > 0 && isWanted(request);
   return {
     ...result,
     ...(discoveredBoxes && { discoveredBoxes }),
     ...(isHeard && { withdrawals }),
     ...(offer && { offer }),
+    ...(isUnfinished && { isUnfinished }),
   };
 }
 

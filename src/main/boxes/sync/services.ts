@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
 import { textOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
@@ -13,7 +14,7 @@ import { check } from '../wire/fields.ts';
 import { type BoxMcpServer, ENGINE_PYTHON, parseMcpSecrets } from '../wire/mcp-servers.ts';
 import { boxOrigin } from '../wire/protocol.ts';
 import type { ReadBox } from './read-box.ts';
-import { partsServedBy, type Run } from './run.ts';
+import { PATIENCE_MS, partsServedBy, type Run } from './run.ts';
 
 interface PreparedServices {
   prepared: PreparedMcpPackage[];
@@ -69,25 +70,30 @@ export async function prepareServices(
   }
   const admitted = servers.filter(({ name }) => !deferredMcp.some((it) => it.name === name));
 
-  for (const { name, command, requires, package: published } of admitted.filter((it) => it.type === 'local')) {
-    run.failure.parts = partsServedBy([name]);
-    if (command !== ENGINE_PYTHON) {
-      defer(name, 'mcp-config-failed');
-      continue;
-    }
-    const onProgress = (stage: BoxMcpRow['stage']) => change([name], { stage });
-    const result = await prepareMcpPackage({
-      ...source,
-      name,
-      requires,
-      package: published,
-      onProgress,
-      signal: run.signal,
-      current: run.current,
-    });
+  const local = admitted.filter((it) => it.type === 'local');
+  run.failure.parts = partsServedBy(local.map(({ name }) => name));
+  const late = wait(run.request.patienceMs ?? PATIENCE_MS, { status: 'late', code: 'mcp-package-late' } as const, {
+    ref: false,
+  });
+  let isWaiting = true;
+  const results = await Promise.all(
+    local.map(({ name, command, requires, package: published }) => {
+      if (command !== ENGINE_PYTHON) return { status: 'failed', code: 'mcp-config-failed' } as const;
+      const onProgress = (stage: BoxMcpRow['stage']) => isWaiting && change([name], { stage });
+      const request = { ...source, name, requires, package: published, onProgress };
+      // One that is late goes on beside the others, and the next run finds it.
+      const preparing = prepareMcpPackage({ ...request, signal: run.stopped, current: run.request.current });
+      return Promise.race([preparing, late]);
+    }),
+  );
+  isWaiting = false;
+  for (const [index, result] of results.entries()) {
+    const name = local[index]?.name ?? '';
+    if (!run.current()) return undefined;
     if (result.status === 'ready') prepared.push(result.prepared);
-    else if (result.status === 'failed' && run.current()) defer(name, result.code);
+    else if ('code' in result) defer(name, result.code);
     else return undefined;
+    if (result.status === 'late') run.isUnfinished = true;
   }
 
   const withSecrets = admitted.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);

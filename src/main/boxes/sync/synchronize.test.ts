@@ -202,6 +202,36 @@ test('a busy engine lets the services wait; a cancel keeps the models and leaves
   expect(files()).toEqual(before);
 });
 
+test('a package that is slow holds up only itself, and goes on between two runs', async () => {
+  const { box, sync, session } = await office({
+    services: [pythonService('slow'), { name: 'video', url: 'http://127.0.0.1:1/mcp' }],
+    switches: { on: '/api/v1/mcp-packages/slow', delayMs: 9000 },
+  });
+  const request = { address: box.address, patienceMs: 3000, session: session() };
+  const pass = async () => {
+    const { snapshot, isUnfinished = false } = await sync(request);
+    return [isUnfinished, ...(snapshot?.mcpServers ?? []).map(({ state, code }) => code ?? state)];
+  };
+  expect(await pass()).toEqual([true, 'mcp-package-late', 'configured']);
+  await expect.poll(pass).toEqual([false, 'configured', 'configured']);
+});
+
+test('a skill that is slow keeps no other back, nor a service, and may take its time once it is the last', async () => {
+  const { box, sync } = await office({
+    services: [{ name: 'video', url: 'http://127.0.0.1:1/mcp' }],
+    skills: [sharedSkill('slow')],
+    switches: { on: '/api/v1/skills/slow', delayMs: 5000 },
+  });
+  const pass = async () => {
+    const { snapshot, isUnfinished = false } = await sync({ address: box.address, patienceMs: 1000 });
+    return [isUnfinished, snapshot?.features.video.state, snapshot?.features.skills.state, snapshot?.skillCount];
+  };
+  expect(await pass()).toEqual([true, 'configured', 'preparing', 0]);
+  box.skills.push(sharedSkill('new'));
+  expect(await pass()).toEqual([true, 'configured', 'preparing', 1]);
+  expect(await pass()).toEqual([false, 'configured', 'configured', 2]);
+});
+
 test('a box that has moved is followed by its serial; another at its old address is not taken for it', async () => {
   const { box, root, connect, sync, setting } = await office();
   expect(await sync()).toEqual({ status: 'not-connected' });

@@ -19,6 +19,8 @@ export interface BoxSyncRequest {
   current: () => boolean;
   /** The user's cancel. */
   signal?: AbortSignal;
+  /** What isn't ready after so long holds up nothing that is. */
+  patienceMs?: number;
   /** Lists the boxes and applies nothing. */
   discoverOnly?: boolean;
   /** Without it, the box that the data root remembers. */
@@ -40,6 +42,8 @@ export interface BoxSyncResult {
   /** With "address-updated". */
   remembered?: DeviceBox;
   withdrawals?: WithdrawalItem[];
+  /** A package or a skill was put off: another run goes on with it. */
+  isUnfinished?: boolean;
   /** For the other profiles. */
   offer?: ModelOffer;
 }

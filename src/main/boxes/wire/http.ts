@@ -69,6 +69,9 @@ export async function fetchBoxJson(asked: BoxRequest, current?: () => boolean): 
   );
 }
 
+/** How long an archive may take that is worth waiting for: also the largest one over a poor line. */
+export const downloadLimitMs = (bytes: number): number => 60_000 + bytes / 100;
+
 /** The signal of `work` fires with the outer one, when the time is up, and at its end, so that nothing it began lives on. */
 export async function withTimeLimit<T>(
   outer: AbortSignal | undefined,

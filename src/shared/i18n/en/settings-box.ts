@@ -99,6 +99,7 @@ export const settingsBoxEn = {
     'box-unreachable': 'The appliance can’t be reached. Press “Find” to look for it again. What was set up stays.',
     'manifest-invalid': 'The appliance sent no valid settings. Yours were kept.',
     'mcp-package-invalid': 'The package couldn’t be prepared. Your settings were kept.',
+    'mcp-package-late': 'Its package is still being fetched. It will be set up by itself.',
     'mcp-runtime-missing': 'This computer lacks what the service needs to run. Your settings were kept.',
     'mcp-config-failed': 'This couldn’t be set up. The earlier settings were kept; contact your administrator.',
     'mcp-list-unavailable': 'No list of services came. The earlier settings were kept.',

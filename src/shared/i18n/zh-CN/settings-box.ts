@@ -94,6 +94,7 @@ export const settingsBoxZh = {
     'box-unreachable': '连不上一体机，请点“查找”重新找，已配好的内容保留。',
     'manifest-invalid': '未能取得有效配置清单，当前配置已保留。',
     'mcp-package-invalid': '程序包准备失败，当前配置已保留。',
+    'mcp-package-late': '程序包仍在下载，完成后会自动配置。',
     'mcp-runtime-missing': '本机缺少服务所需运行环境，当前配置已保留。',
     'mcp-config-failed': '这项功能暂时没配好，已保留原来的配置，请联系管理员。',
     'mcp-list-unavailable': '未取得服务清单，已保留原配置。',
