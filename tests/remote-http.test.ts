@@ -159,6 +159,27 @@ test('an answer that the line was cut in, or that the user spoke into, comes who
   expect(await text('Working.').count()).toBe(1);
 });
 
+test('an answer that came while nobody listened here appears in the open chat', async () => {
+  const add = (role: string, content: string) =>
+    farSql(
+      `INSERT INTO messages (session_id, role, content, timestamp) VALUES ('left', '${role}', '${content}', unixepoch())`,
+    );
+  farSql(
+    "INSERT INTO sessions (id, source, title, started_at, message_count) VALUES ('left', 'desktop', 'Left', unixepoch(), 1)",
+  );
+  add('user', 'Is it ready?');
+  await page.reload();
+  await sidebarRow('Left').click();
+  await text('没有记录到回复').waitFor();
+  add('assistant', 'It is.');
+  async function answers() {
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))); // else it takes a minute
+    return text('It is.').count();
+  }
+  await expect.poll(answers).toBe(1);
+  expect(await text('没有记录到回复').count()).toBe(0);
+});
+
 test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {
   const [found] = await page.evaluate(() => ostrelAPI.searchSessions('TULIPS'));
   expect(found?.snippet).toBe('And <<tulips>>?');

@@ -3,6 +3,7 @@ import type { LocalBackendFailure } from '../../../shared/engine/local-failure.t
 import { t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
+import { usePolling } from '../../use-polling.ts';
 import { type DraftBinding, hasContent, onEmptied } from '../drafts/index.ts';
 import { isFolderGone, useContextFolder } from '../folder/index.ts';
 import { lastQuestion } from '../outbox/index.ts';
@@ -13,7 +14,7 @@ import {
   useManagedRelayFlag,
 } from '../readiness/index.ts';
 import { isNamedRoute, useChatModel } from '../route/index.ts';
-import { type ChatMessage, isFromModel } from '../rows/index.ts';
+import { type ChatMessage, isEndUnknown, isFromModel } from '../rows/index.ts';
 import type { ChatRunActivity, StoredRows } from '../runs/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import {
@@ -29,6 +30,8 @@ import { createPage } from './page.ts';
 import { useNews } from './use-news.ts';
 import { useReports } from './use-reports.ts';
 import { workOf } from './work.ts';
+
+const READ_AGAIN_MS = 60_000;
 
 export interface ChatPageProps {
   tabs: ChatTabs;
@@ -215,6 +218,9 @@ export function useChatPage(props: ChatPageProps) {
   useEffect(() => {
     if (rests) void page.lookForMessages();
   }, [page, rests]);
+  // An engine elsewhere works on while nobody listens here. To resume the chat for that would take it from another Quorvel.
+  const readAgain = async () => isEndUnknown(transcript.rows()) && transport.catchUp(true);
+  usePolling(readAgain, READ_AGAIN_MS, rests && connection.mode !== 'local');
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
 
   return {

@@ -28,6 +28,7 @@ export { questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export {
   closeToolObservations,
+  isEndUnknown,
   isFromModel,
   markActiveTurnInterrupted,
   markUnanswered,

@@ -78,6 +78,13 @@ export function markActiveTurnInterrupted(rows: readonly ChatMessage[], turn: Ch
 export const isFromModel = (row: ChatMessage): boolean =>
   row.role === 'agent' && !(isBubbleMessage(row) && (row.localOnly || row.content.trim() === ''));
 
+/** Whether nothing here tells how the last turn ended. */
+export function isEndUnknown(rows: readonly ChatMessage[]): boolean {
+  const last = rows.findLast((row) => !isAside(row) && row.kind !== 'goal_status' && row.kind !== 'context_compaction');
+  if (!last) return false;
+  return !isBubbleMessage(last) || last.role === 'user' || last.outcomeUnknown === true;
+}
+
 /** Says so at the question of a turn that has ended well and left nothing to see but thoughts. */
 export function markUnanswered(rows: readonly ChatMessage[], turn: TurnKey): readonly ChatMessage[] {
   const index = findActiveUserIndex(rows, turn);

@@ -967,6 +967,21 @@ test.each([true, false])('a word to a running turn stays without an answer: the 
   expect([await said, engine.asked('session.resume').length]).toEqual(['unknown', isDead ? 1 : 0]);
 });
 
+test.each([
+  ['remote', 1],
+  ['ssh', 0], // whose line tells by itself
+] as const)('work that falls silent on a dead line is followed on a new one: %s', async (connectionMode, resumed) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage({ connectionMode });
+  await chat.send('Hi');
+  start('t1');
+  await vi.advanceTimersByTimeAsync(20_000);
+  engine.methods['runtime.capabilities'] = () => new Promise<object>(() => {});
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(engine.asked('session.resume')).toHaveLength(resumed);
+});
+
 test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
   const chat = openPage();
   await chat.send('One');

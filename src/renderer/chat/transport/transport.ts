@@ -6,7 +6,7 @@ import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { endLooking, resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
 import { named } from './conversation.ts';
-import { leaveDeadLine } from './dead-line.ts';
+import { leaveDeadLine, watchLine } from './dead-line.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
 import { createOpenRequests } from './open-requests.ts';
@@ -50,6 +50,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     openRequests.note(event);
   }
   tab.hear = hear;
+  watchLine(tab, connection);
 
   return {
     view: tab.view.get,

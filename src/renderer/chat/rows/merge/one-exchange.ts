@@ -122,12 +122,13 @@ function mergeDbMetadataIntoStreamed(
       : { ...stored, id: live.id, requestId: live.requestId };
   }
   if (!isBubbleMessage(live) || !isBubbleMessage(stored)) return live;
-  if (live.id === stored.id) return stored;
-  const { timestamp, attachments, delegationCompletion } = { ...stored, ...live };
   const { historyNoReply, ...said } = live;
+  const noReply = historyNoReply && !isAnswered({ rest: [...record] }) && { historyNoReply };
+  if (live.id === stored.id) return noReply ? { ...stored, ...noReply } : stored;
+  const { timestamp, attachments, delegationCompletion } = { ...stored, ...live };
   return {
     ...said,
-    ...(historyNoReply && !isAnswered({ rest: [...record] }) && { historyNoReply }),
+    ...noReply,
     ...(live.role === 'agent' && { content: stored.content, pending: false }),
     ...(timestamp !== undefined && { timestamp }),
     ...(attachments && { attachments }),

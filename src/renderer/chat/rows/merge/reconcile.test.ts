@@ -111,6 +111,14 @@ test.each([
   expect(new Set(once.map((row) => row.id)).size).toBe(once.length);
 });
 
+test.each([
+  ['Q hi', 'Q hi 0'],
+  ['Q hi | A Hello', 'Q hi | A Hello'],
+])('a question that was read without an answer says so until there is one: %s', (stored, merged) => {
+  const again = reconcileAfterDbRefresh(rows('db', 'Q hi 0'), rows('db', stored));
+  expect(again.map(short).join(' | ')).toBe(merged);
+});
+
 test('the result of a step that the user allowed stays with it, above their word', () => {
   const live = rows('live', 'Q a | T c1 | Q /approve | A B').map((row) =>
     row.id === 'live-2' ? { ...row, id: 'user-approve-1' } : row,
