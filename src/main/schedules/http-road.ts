@@ -1,5 +1,6 @@
 import type { ModelRoute } from '../../shared/models/model-route.ts';
 import { fieldsOf } from '../../shared/record.ts';
+import { orInDoubt } from './in-doubt.ts';
 import { jobsIn } from './records.ts';
 import type { CronRoad } from './road.ts';
 import { jobProvesRoute, routeFields } from './route.ts';
@@ -19,7 +20,8 @@ export function httpRoad(ask: AskEngine): CronRoad {
     if (typeof contract !== 'number' || contract < 1) {
       throw new Error('The remote Agent does not support cron model route contract v1.');
     }
-    const { job } = fieldsOf(await ask(path, { method, body }));
+    const sent = ask(path, { method, body });
+    const { job } = fieldsOf(await (method === 'POST' ? orInDoubt(sent) : sent));
     if (!jobProvesRoute(job, route)) throw new Error('The remote cron model route readback did not match the request.');
   }
 

@@ -50,6 +50,18 @@ test('an engine that would drop the route is sent no job', async () => {
   expect(ask).toHaveBeenCalledTimes(1);
 });
 
+test.each([
+  ['the job', 'job-in-doubt'],
+  ['the question before it', 'no line'],
+])('a line that breaks under %s', async (what, error) => {
+  const broken = Object.assign(new Error('no line'), { code: 'unreachable' });
+  const road = httpRoad(async (_, options) => {
+    if ((what === 'the job') === (options?.method === 'POST')) throw broken;
+    return { features: { cron_job_route_contract: 1 } };
+  });
+  await expect(road.create({ schedule: '* * * * *', route })).rejects.toThrow(error);
+});
+
 test('a run that the user ends is no failure; those of other jobs and agents go on', async () => {
   const killed = { success: false, error: 'Command failed' };
   const ends = Promise.withResolvers<typeof killed>();

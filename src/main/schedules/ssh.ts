@@ -2,6 +2,7 @@ import { profileArgs } from '../engine-files/index.ts';
 import { remoteRequestJson, sshHost, sshRunEngine } from '../remote/index.ts';
 import { commandRoad } from './command-road.ts';
 import { type AskEngine, httpRoad } from './http-road.ts';
+import { orInDoubt } from './in-doubt.ts';
 import type { CronRoad } from './road.ts';
 
 export function throughTunnel(profile?: string): AskEngine {
@@ -17,5 +18,6 @@ export function sshRoad(profile?: string): CronRoad {
     name: 'SSH',
     run: (words, timeoutMs) => sshRunEngine(line, [...named, ...words], timeoutMs),
   });
-  return named.length > 0 ? commands : { ...httpRoad(throughTunnel(profile)), run: commands.run };
+  if (named.length > 0) return { ...commands, create: (job) => orInDoubt(commands.create(job)) };
+  return { ...httpRoad(throughTunnel(profile)), run: commands.run };
 }

@@ -1,6 +1,6 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
-import { BACKEND_UPDATE_IN_PROGRESS, type CronJob } from '../../shared/engine/schedules.ts';
+import { BACKEND_UPDATE_IN_PROGRESS, type CronJob, JOB_IN_DOUBT } from '../../shared/engine/schedules.ts';
 import { useBackendUpdateStatus } from '../engine/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../ui/index.ts';
@@ -30,6 +30,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const [chosen, setChosen] = useState('local');
   const [recipient, setRecipient] = useState('');
   const [error, setError] = useState('');
+  /** The jobs that were there before one left without an answer. */
+  const before = useRef<readonly CronJob[]>(undefined);
 
   const { mode, targets = [] } = view;
   const isLocal = mode === 'local';
@@ -43,10 +45,22 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
     ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
     : view.targets && offered.length === 0 && t('schedules.noDeliveryTargets');
 
+  async function isMade(earlier: readonly CronJob[]): Promise<boolean> {
+    const words = (text: string) => text.split(/\s+/).filter(Boolean).join(' '); // a command line lists them so
+    const jobs = await window.ostrelAPI.listCronJobs(true, profile);
+    return jobs.some((job) => words(job.prompt) === words(prompt) && earlier.every(({ id }) => id !== job.id));
+  }
+
+  async function finish() {
+    onClose(before.current ? [...before.current] : view.jobs);
+    await reload();
+  }
+
   async function handleCreate() {
     if (!schedule) return;
     setError('');
     try {
+      if (before.current && (await isMade(before.current))) return await finish();
       const route = await currentRoute(profile, mode);
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
@@ -54,14 +68,18 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       const putBack = messenger && recipient && (await chooseRecipient(messenger, recipient, profile));
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
+      if (result.error === JOB_IN_DOUBT) {
+        before.current ??= view.jobs ?? [];
+        if (await isMade(before.current).catch(() => false)) return await finish();
+        return setError(t('schedules.inDoubt'));
+      }
       if (!result.success && putBack) await putBack();
       if (result.error === BACKEND_UPDATE_IN_PROGRESS) return setError(t('schedules.backendUpdating'));
       if (result.error === COMMAND_TOO_LONG) return setError(t('schedules.textTooLong'));
       if (!result.success) return setError(result.error || t('schedules.createFailed'));
-      onClose(view.jobs);
-      await reload();
+      await finish();
     } catch {
-      setError(t('schedules.createFailed')); // the request itself failed, and has no words for the user
+      setError(t(before.current ? 'schedules.inDoubt' : 'schedules.createFailed')); // the request itself failed, and has no words for the user
     }
   }
 

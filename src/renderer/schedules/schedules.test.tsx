@@ -1,6 +1,6 @@
 import { render, screen, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
@@ -119,4 +119,27 @@ test('a new task gets the focus in its place among the others, unless somebody t
   await screen.findByText('新闻');
   expect(document.activeElement).toBe(field);
   field.remove();
+});
+
+test('a task whose line broke is looked for in the list, and not made twice', async () => {
+  const jobs: Partial<CronJob>[] = [{ ...job, prompt: '天气' }];
+  await open(jobs, []);
+  let isListed = false;
+  const createCronJob = vi.fn(async () => ({ success: false, error: 'job-in-doubt' }));
+  Object.assign(window.ostrelAPI, {
+    getModelConfig: async () => ({ provider: 'custom', model: 'practice', baseUrl: '' }),
+    createCronJob,
+    listCronJobs: () => (isListed ? Promise.resolve([...jobs]) : Promise.reject(new Error('no line'))),
+  });
+  await screen.findByText('汇总库存');
+  await userEvent.click(screen.getByRole('button', { name: '新建任务' }));
+  await userEvent.type(screen.getByRole('textbox', { name: '要做什么' }), '天气');
+  const create = screen.getByRole('button', { name: '创建任务' });
+  await userEvent.click(create);
+  await screen.findByText(/任务可能已经创建/);
+  jobs.push({ ...job, id: '2', name: '天气', prompt: '天气' });
+  isListed = true;
+  await userEvent.click(create);
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  expect(createCronJob).toHaveBeenCalledTimes(1);
 });

@@ -43,3 +43,5 @@ export interface CronResult {
 export const RUN_CUT_OFF = 'run-cut-off';
 
 export const BACKEND_UPDATE_IN_PROGRESS = 'backend-update-in-progress';
+/** The new job left, but no answer came: it may have been made. */
+export const JOB_IN_DOUBT = 'job-in-doubt';

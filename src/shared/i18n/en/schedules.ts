@@ -92,6 +92,8 @@ export const schedulesEn = {
   skills: 'Skills',
   textTooLong: 'This text is too long. Put it into a file, and name the file here.',
   createFailed: 'Failed to create job',
+  inDoubt:
+    'The connection broke before an answer came, so the task may have been created all the same. When you try again, the list is read first, and no second one is made.',
   everyMinute: 'Every minute',
   everyHour: 'Every hour',
   everyDayAt: 'Every day at {{time}}',

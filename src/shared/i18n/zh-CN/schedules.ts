@@ -87,6 +87,7 @@ export const schedulesZh = {
   skills: '技能',
   textTooLong: '内容太长。请把它存成文件，再在这里写上文件路径。',
   createFailed: '创建任务失败',
+  inDoubt: '连接在收到答复前中断，任务可能已经创建。再次尝试时会先读取列表，不会重复创建。',
   everyMinute: '每分钟',
   everyHour: '每小时',
   everyDayAt: '每天 {{time}}',
