@@ -10,6 +10,7 @@ import {
 import { openHistoryPage } from '../history/page.fixture.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createRemoteDeletion } from './deletion.ts';
+import { RemoteError } from './failure.ts';
 
 const home = useTestHome();
 
@@ -55,6 +56,13 @@ test.each([
   const shown = (id: string) => applySessionLocalOverlays(id, [item], 'default');
   expect([shown('old'), shown('other')]).toEqual([[item], [{ ...item, typed: '/quetzal other' }]]);
   closeDbConnection();
+});
+
+test('without a line the user hears of the line', async () => {
+  const { target, preview } = setUp();
+  const cause = new RemoteError('unreachable', { host: 'garden.invalid', reason: 'ECONNRESET' });
+  target.preview = async () => Promise.reject(new Error('session-deletion-ownership-unavailable', { cause }));
+  await expect(preview()).rejects.toThrow('session-deletion-host-unreachable');
 });
 
 test('nothing is sent after a folder was bound, or the connection changed', async () => {

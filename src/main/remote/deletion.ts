@@ -13,6 +13,7 @@ import {
   type SessionFolderScope,
 } from '../history/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
+import { RemoteError } from './failure.ts';
 
 /** What the engine's machine says would go. */
 export interface FarPlan {
@@ -65,7 +66,10 @@ export function createRemoteDeletion<Plan extends FarPlan>(
   async function readPlan(target: Target, ids: string[]): Promise<Plan> {
     // Asked first: if the doubtful deletion did happen, the engine would only say that it knows no such session.
     assertSettled(target, ids);
-    const plan = await target.preview(ids);
+    const plan = await target.preview(ids).catch((error: Error) => {
+      const isAway = error.cause instanceof RemoteError && ['unreachable', 'timeout'].includes(error.cause.code);
+      throw isAway ? new Error('session-deletion-host-unreachable', { cause: error.cause }) : error;
+    });
     assertSettled(target, segmentsOf(plan));
     return plan;
   }

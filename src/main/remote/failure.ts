@@ -1,4 +1,5 @@
 import type { RemoteFailureCode } from '../../shared/engine/remote-failure.ts';
+import { FULL_DISK } from '../../shared/full-disk.ts';
 import { DEFAULT_ACTIVE_LOCALE, t } from '../../shared/i18n/index.ts';
 
 type Values = Record<string, string | number>;
@@ -19,7 +20,9 @@ export class RemoteError extends Error {
   readonly code: RemoteFailureCode;
 
   constructor(code: RemoteFailureCode, values?: Values, words = `failures.${code}`) {
-    super(remoteText(words, values));
+    // Left in the system's words, it would be taken for this computer's.
+    const isDiskFull = FULL_DISK.test(String(values?.reason ?? values?.text));
+    super(remoteText(isDiskFull ? 'diskFull' : words, values));
     this.code = code;
   }
 }

@@ -2,7 +2,7 @@ import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { dashboardWsUrl, probeDashboardWebSocket } from '../../dashboard/index.ts';
 import { RemoteError } from '../failure.ts';
-import { namedProfile, normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from '../http/address.ts';
+import { hostOf, namedProfile, normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from '../http/address.ts';
 import { remoteRequestJson } from '../http/request.ts';
 import { readSessionPage } from '../http/sessions/list.ts';
 import type { FarSocket, PassThrough } from './pass-through.ts';
@@ -27,7 +27,7 @@ export async function probeRemoteDashboard(config: RemoteRequestConfig): Promise
   await socket.catch((error: Error & { statusCode?: number; code?: string }) => {
     // Only an answer says that there is no such chat; anything else is the line.
     if (error.statusCode) throw new RemoteError('dashboard-no-socket', { reason: error.statusCode });
-    throw new RemoteError('unreachable', { host: new URL(wsUrl).host, reason: error.code ?? 'ETIMEDOUT' });
+    throw new RemoteError('unreachable', { host: hostOf(config), reason: error.code ?? 'ETIMEDOUT' });
   });
 }
 

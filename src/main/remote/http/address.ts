@@ -13,6 +13,8 @@ export interface RemoteRequestConfig {
   /** Without one the chat transport decides. */
   service?: RemoteService;
   remoteChatTransport?: RemoteChatTransport;
+  /** What failures call its machine, where the address is that of a tunnel's near end. */
+  host?: string;
 }
 
 export const remoteRestService = ({ service, remoteChatTransport }: RemoteRequestConfig): RemoteService =>
@@ -31,6 +33,10 @@ export function normalizeRemoteDashboardBaseUrl(address: string): string {
   if (!base) throw new RemoteError('url-invalid');
   return base;
 }
+
+/** The machine's name for the user. */
+export const hostOf = ({ host, remoteUrl }: RemoteRequestConfig): string =>
+  host ?? new URL(normalizeRemoteDashboardBaseUrl(remoteUrl)).host;
 
 /** `path` begins with a slash, so only scheme, host and port of the address count. */
 export function remoteRestApiUrl(config: RemoteRequestConfig, path: string): URL {

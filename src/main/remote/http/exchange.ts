@@ -9,6 +9,8 @@ const MAX_REPLY_BYTES = 128 << 20;
 
 interface Exchange {
   url: URL;
+  /** What failures call its machine. */
+  host?: string;
   method: string;
   headers: Record<string, string | number>;
   body?: string;
@@ -31,7 +33,17 @@ export interface Reply {
  * a read is then sent again, and a write never takes one, since nobody could say whether it had arrived.
  */
 export async function exchange(asked: Exchange): Promise<Reply> {
-  const { url, method, headers, body, timeoutMs, signal, repeatable, maxBytes = MAX_REPLY_BYTES } = asked;
+  const {
+    url,
+    host = url.host,
+    method,
+    headers,
+    body,
+    timeoutMs,
+    signal,
+    repeatable,
+    maxBytes = MAX_REPLY_BYTES,
+  } = asked;
   const open = url.protocol === 'https:' ? openHttps : openHttp;
   const request = open(url, {
     method,
@@ -50,7 +62,7 @@ export async function exchange(asked: Exchange): Promise<Reply> {
   // Nobody asked for another protocol. Unheard, such an answer would end the request without any event.
   request.on('upgrade', (_answer, socket) => {
     socket.destroy();
-    request.emit('error', new RemoteError('not-an-engine', { host: url.host }));
+    request.emit('error', new RemoteError('not-an-engine', { host }));
   });
   try {
     [answer] = (await once(request.end(body), 'response')) as [IncomingMessage];
@@ -62,10 +74,10 @@ export async function exchange(asked: Exchange): Promise<Reply> {
     if (timedOut) throw new RemoteError('timeout', { ms: timeoutMs });
     if (request.reusedSocket && !answer) return exchange(asked);
     const { code, message } = error as NodeJS.ErrnoException;
-    if (code?.startsWith('HPE_')) throw new RemoteError('not-an-engine', { host: url.host });
+    if (code?.startsWith('HPE_')) throw new RemoteError('not-an-engine', { host });
     const proxy = silentProxy(url, error as { port?: number });
-    if (proxy) throw new RemoteError('unreachable', { host: url.host, proxy }, 'proxySilent');
-    throw new RemoteError('unreachable', { host: url.host, reason: code ?? message });
+    if (proxy) throw new RemoteError('unreachable', { host, proxy }, 'proxySilent');
+    throw new RemoteError('unreachable', { host, reason: code ?? message });
   }
 }
 

@@ -35,6 +35,12 @@ test.each<[string, Answer, object, boolean]>([
     true,
   ],
   [
+    'a full disk there',
+    reply(500, 'OperationalError: database or disk is full'),
+    { message: expect.stringContaining('engine’s machine') },
+    true,
+  ],
+  [
     'a switch to another protocol',
     (_, response) => void response.writeHead(101, { Connection: 'Upgrade', Upgrade: 'other' }).end(),
     { code: 'not-an-engine' },
@@ -47,6 +53,13 @@ test.each<[string, Answer, object, boolean]>([
   const error = await remoteRequestJson(config, '/', { timeoutMs: 1000 }).catch((it) => it);
   expect(error).toMatchObject(failure);
   expect(shouldUseLegacyRemoteFallback(error)).toBe(mayFallBack);
+});
+
+test('a failure names the machine, not the near end of the tunnel that leads there', async () => {
+  const { config } = await scriptedEngine(({ request }) => void request.socket.destroy());
+  await expect(remoteRequestJson({ ...config, host: 'garden.invalid' }, '/')).rejects.toMatchObject({
+    message: expect.stringMatching(/garden\.invalid(?!.*127\.0\.0\.1)/),
+  });
 });
 
 test.each<[RemoteChatTransport, string, Answer, string]>([

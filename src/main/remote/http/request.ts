@@ -1,7 +1,7 @@
 import { fieldsOf } from '../../../shared/record.ts';
 import { parseJson } from '../../shared-files/index.ts';
 import { RemoteError, RemoteRequestError, saysUnknownProfile } from '../failure.ts';
-import { namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
+import { hostOf, namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
 import { exchange, type Reply } from './exchange.ts';
 import { firstText } from './values.ts';
 
@@ -29,22 +29,22 @@ export async function remoteRequestJson(
   if (!key) throw new RemoteError('key-missing');
   // No header can carry such a key, so no engine has it.
   if (/[^\x20-\x7e\xa0-\xff]/.test(key)) throw new RemoteRequestError('key-refused', { statusCode: 401 });
-  const url = remoteRestApiUrl(config, path);
+  const [url, host] = [remoteRestApiUrl(config, path), hostOf(config)];
   const text = body === undefined ? undefined : JSON.stringify(body);
   const headers = {
     'Content-Type': 'application/json',
     Authorization: `Bearer ${key}`,
     ...(text !== undefined && { 'Content-Length': Buffer.byteLength(text) }),
   };
-  const reply = await exchange({ url, method, headers, body: text, timeoutMs, signal, repeatable: onlyReads });
-  if (reply.status < 200 || reply.status > 299) throw rejectionOf(reply, config, url);
+  const reply = await exchange({ url, host, method, headers, body: text, timeoutMs, signal, repeatable: onlyReads });
+  if (reply.status < 200 || reply.status > 299) throw rejectionOf(reply, config);
   if (reply.text === '') return null;
   const value = parseJson(reply.text);
-  if (value === undefined) throw new RemoteError('not-an-engine', { host: url.host });
+  if (value === undefined) throw new RemoteError('not-an-engine', { host });
   return value;
 }
 
-function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteRequestConfig, { host }: URL) {
+function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteRequestConfig) {
   const { version, committed, error, detail } = fieldsOf(parseJson(text));
   const isGenericNotFound = text.trim() === '404: Not Found' || detail === 'Not Found';
   const rejection = {
@@ -53,7 +53,7 @@ function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteReque
     routeAbsent: status === 405 || (status === 404 && isGenericNotFound),
   };
   if (status === 401 || status === 403) return new RemoteRequestError('key-refused', rejection);
-  if (status >= 300 && status < 400) return new RemoteRequestError('redirected', rejection, { host });
+  if (status >= 300 && status < 400) return new RemoteRequestError('redirected', rejection, { host: hostOf(config) });
 
   const said = firstText(detail, fieldsOf(error).message, error) ?? text;
   const profile = namedProfile(config);
@@ -66,4 +66,4 @@ function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteReque
 }
 
 export const notAnEngine = (config: RemoteRequestConfig): RemoteError =>
-  new RemoteError('not-an-engine', { host: remoteRestApiUrl(config, '/').host });
+  new RemoteError('not-an-engine', { host: hostOf(config) });

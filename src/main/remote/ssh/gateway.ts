@@ -154,7 +154,8 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     async target(name?: string, { fresh = false } = {}): Promise<SshTarget> {
       const profile = profileKey(name);
       const { port, key, awaitsRestart } = (!fresh && (await stillThere(profile))) || (await look(profile));
-      return { remoteUrl: await forward(profile, port), apiKey: key, profile, service: 'api-server', awaitsRestart };
+      const remoteUrl = await forward(profile, port);
+      return { remoteUrl, apiKey: key, profile, service: 'api-server', awaitsRestart, host: line.login.host };
     },
 
     /** After an update: each gateway is looked at again before its next use. */

@@ -37,6 +37,7 @@ test.each([
   ['HTTP 401: invalid_token', paidByOrg(), 'errors.relayTokenEnded'],
   ['HTTP 401: wrong key', { managedRelay: true, requestRoute: 'byok' }, undefined],
   ['OperationalError: database or disk is full', {}, 'errors.diskFull'],
+  ['OperationalError: database or disk is full', { elsewhere: true }, 'remote.diskFull'],
   ['APIConnectionError: ECONNREFUSED', { provider: 'custom:quorvel-box-chat' }, 'errors.boxUnreachable'],
   ['APIConnectionError: ECONNREFUSED', { provider: 'custom:mine' }, undefined],
 ])('%s with %j', (error, context, key) => {

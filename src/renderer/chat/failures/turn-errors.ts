@@ -17,6 +17,8 @@ export interface TurnErrorContext {
   provider?: string;
   /** Nobody heard how the turn ended. */
   outcomeUnknown?: boolean;
+  /** The engine runs on another machine. */
+  elsewhere?: boolean;
   /** What failed was a scheduled task or one of a board: nobody sent a message. */
   task?: boolean;
 }
@@ -49,7 +51,7 @@ export function formatErrorMessage(error: string, context: TurnErrorContext): st
   const text = error.trim();
   if (!text) return 'Quorvel reported an error';
   if (/request payload too large/i.test(text)) return t('errors.payloadTooLarge');
-  if (FULL_DISK.test(text)) return say('errors.diskFull', context);
+  if (FULL_DISK.test(text)) return context.elsewhere ? t('remote.diskFull') : say('errors.diskFull', context);
   if (NO_CONNECTION.test(text) && isBoxProviderName(context.provider ?? ''))
     return say('errors.boxUnreachable', context);
   return orgStartRefusalText(text) ?? describeAttachmentError(text) ?? describeAuthError(text, context) ?? text;
@@ -112,8 +114,8 @@ export function failureInWords(error: string): string {
  * Why a task that nobody watched has failed, and what helps. Who was to pay for it isn't known, so there is no advice for
  * the relay's customers.
  */
-export function taskFailure(error: string, provider?: string | null): string {
-  const context = { managedRelay: false, task: true, ...(provider && { provider }) };
+export function taskFailure(error: string, provider?: string | null, elsewhere = false): string {
+  const context = { managedRelay: false, task: true, elsewhere, ...(provider && { provider }) };
   const text = formatErrorMessage(error, context);
   const advice = adviceFor(text);
   const reason = failureInWords(text);

@@ -48,10 +48,11 @@ export function replaceWords(tab: Tab, words: string): void {
 
 function errorContext({ session, options, orgRequestOfTurn }: Tab, turn: ChatTurn): TurnErrorContext {
   const orgRequest = orgRequestOfTurn.get(turn);
-  if (orgRequest) return { managedRelay: true, orgRequest };
+  const elsewhere = options.connectionMode !== 'local';
+  if (orgRequest) return { managedRelay: true, orgRequest, elsewhere };
   const managedRelay = options.managedRelay === true;
   const { provider } = session.pin ?? options;
-  return { managedRelay, provider, ...(session.routeKind && { requestRoute: session.routeKind }) };
+  return { managedRelay, provider, elsewhere, ...(session.routeKind && { requestRoute: session.routeKind }) };
 }
 
 /** The engine may not store a turn that failed: then only this tells of it when the conversation is opened again. */

@@ -38,6 +38,8 @@ const WORDS = {
   },
 };
 
+const RETRIABLE: readonly unknown[] = ['unverified', 'unreachable', 'notWritten'];
+
 /** Says exactly what a deletion takes, and deletes just that. It is open as long as it is mounted. */
 export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
   const { onCancel, blocked = false, busyTitles = [], ...options } = props;
@@ -114,7 +116,7 @@ export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
         <Button ref={setCancelButton} disabled={sending} onClick={close}>
           {t('sessions.deleteCancel')}
         </Button>
-        {!checking && !preview && (status === 'unverified' || status === 'notWritten') && (
+        {!checking && !preview && RETRIABLE.includes(status) && (
           <Button onClick={checkAgain}>{t('sessions.deletionStatus.retry')}</Button>
         )}
         <Button type="submit" form={formId} kind="danger" busy={sending} disabled={!ready && !sending}>

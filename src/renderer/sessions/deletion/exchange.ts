@@ -1,5 +1,5 @@
 import type { SessionDeletionPreview } from '../../../shared/history/items.ts';
-import { deletionOwnership, failureCode, sameDeletionFolders, sessionDeletionNeedsUpgrade } from './ownership.ts';
+import { deletionOwnership, failureCode, sameDeletionFolders } from './ownership.ts';
 
 export interface SessionDeletionRequest {
   /** "clear" is the conversation that is open in a tab. */
@@ -11,7 +11,8 @@ export interface SessionDeletionRequest {
   folders?: ReadonlyMap<string, readonly string[]>;
 }
 
-export type DeletionStatus = 'unverified' | 'upgradeRequired' | 'changed' | 'notWritten' | 'unknownResult';
+export type DeletionStatus =
+  'unverified' | 'unreachable' | 'upgradeRequired' | 'changed' | 'notWritten' | 'unknownResult';
 
 /** What would be deleted, or why the user can't be asked about it. Never fails. */
 export async function readPreview(request: SessionDeletionRequest): Promise<SessionDeletionPreview | DeletionStatus> {
@@ -27,7 +28,8 @@ export async function readPreview(request: SessionDeletionRequest): Promise<Sess
     });
     return isAsSeen ? preview : 'changed';
   } catch (failure) {
-    return sessionDeletionNeedsUpgrade(failure) ? 'upgradeRequired' : 'unverified';
+    const status = REFUSALS.get(failureCode(failure));
+    return status === 'upgradeRequired' || status === 'unreachable' ? status : 'unverified';
   }
 }
 
@@ -36,6 +38,8 @@ const REFUSALS = new Map<string, DeletionStatus>([
   ['session-deletion-not-written', 'notWritten'],
   ['session-deletion-ssh-not-written', 'notWritten'],
   ['session-deletion-ownership-unavailable', 'unverified'],
+  ['session-deletion-host-unreachable', 'unreachable'],
+  ['session-deletion-upgrade-required', 'upgradeRequired'],
 ]);
 
 /** Deletes what the preview showed, and spends its token. Never fails. */

@@ -57,6 +57,7 @@ export const remoteEn = {
     'model-mode-unconfirmed': 'Remote Quorvel dashboard did not confirm api_mode for {{wanted}}',
     'model-not-switched': 'Remote Quorvel dashboard did not switch to {{wanted}}; active model is {{active}}',
   } satisfies Record<RemoteFailureCode, string>,
+  diskFull: 'The disk of the engine’s machine is full. Free some space there, then try again.',
   findings: {
     'key-missing':
       'No API key was given. Without one, earlier conversations and models can’t be listed, and chats work only if the server asks for none. Add the key in the connection settings.',

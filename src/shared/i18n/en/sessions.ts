@@ -101,6 +101,7 @@ export const sessionsEn = {
     checking: 'Verifying the conversations and history segments for deletion…',
     retry: 'Check again',
     unverified: 'Ownership or history scope could not be verified. Deletion is unavailable.',
+    unreachable: 'The engine’s machine can’t be reached. Nothing was deleted.',
     upgradeRequired: 'Upgrade the remote engine before deleting records.',
     changed:
       'Ownership or history scope changed. Review and confirm again, or cancel and select the conversations again.',

@@ -48,6 +48,7 @@ export const remoteZh = {
     'model-mode-unconfirmed': '远程 Quorvel 没有确认 {{wanted}} 的 API 模式。',
     'model-not-switched': '远程 Quorvel 没有切换到 {{wanted}}，当前模型是 {{active}}。',
   },
+  diskFull: '引擎所在机器的磁盘已满。请在那台机器上腾出一些空间后重试。',
   findings: {
     'key-missing':
       '没有填写 API 密钥。没有密钥就无法列出历史会话和模型，且只有服务器不要求密钥时才能聊天。请在连接设置中补上密钥。',

@@ -93,6 +93,7 @@ export const sessionsZh = {
     checking: '正在核实要删除的对话和历史…',
     retry: '重新核实',
     unverified: '没能核实归属或历史范围，暂时无法删除。',
+    unreachable: '连不上引擎所在的机器，没有删除任何内容。',
     upgradeRequired: '先升级远程引擎，才能删除记录。',
     changed: '归属或历史范围变了。请核对后再次确认，或取消后重新选择。',
     notWritten: '没有删除任何对话。重新核实后再确认。',
