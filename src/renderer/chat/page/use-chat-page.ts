@@ -129,6 +129,7 @@ export function useChatPage(props: ChatPageProps) {
     ostrelSessionId: state.sessionId,
     contextFolder: folder.path,
     isOfOtherEngine: () => tabs.isOfOtherEngine(runId),
+    onSessionResumed: () => tabs.handleRunResumed(runId),
     isContextFolderGone: (path) => isFolderGone(path, mode),
     onContextFolderUnavailable: folder.markUnavailable,
     // Asked for when a failure is worded, which may be long after this was drawn.

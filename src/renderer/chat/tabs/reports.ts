@@ -60,6 +60,16 @@ export function createReports(
     state.outboxOf(runId).moved();
   }
 
+  /** An engine that goes on with the conversation is its own, if by another address than before. */
+  function handleRunResumed(runId: string): void {
+    const run = state.find(runId);
+    const engine = deps.historyConnection();
+    if (!run?.sessionId || isSameEngine(run.engine, engine)) return;
+    state.patch(runId, { engine });
+    state.draftOf(run).bindSession(run.sessionId);
+    state.outboxOf(runId).moved();
+  }
+
   /** With a source, the title is made of the first message; without one, the agent chose it. */
   function handleRunTitle(runId: string, title: string, source?: 'first-message'): void {
     state.patch(runId, source ? { firstMessageTitle: title } : { title });
@@ -145,6 +155,7 @@ export function createReports(
     handleRunLoading,
     handleRunBroken,
     handleRunSessionId,
+    handleRunResumed,
     handleRunTitle,
     handleRunRows,
     handleRunCleared,

@@ -246,6 +246,13 @@ describe('a tab whose page was dropped', () => {
     expect(tabs.view().restoreError).toBeNull();
   });
 
+  test('is the connected engine’s once that goes on with it, as the same machine does at another address', async () => {
+    const { tabs, layout, runOf } = await sixTabs();
+    layout.connection = { mode: 'local', identity: 'b' };
+    tabs.handleRunResumed(runOf('f'));
+    expect(['e', 'f'].map((it) => tabs.isOfOtherEngine(runOf(it)))).toEqual([true, false]);
+  });
+
   test('loses to a tab chosen meanwhile, even when its read fails', async () => {
     const { tabs, reads, runOf, active } = await sixTabs();
     void tabs.handleActivateRun(runOf('a'));

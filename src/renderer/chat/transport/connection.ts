@@ -200,6 +200,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     // What the engine has opened for a conversation that it never stored can't be found again.
     else if (!sameServer || storedId === null) tab.session = runtimeSession();
     tab.session.vision = undefined;
+    if (resumed) tab.options.onSessionResumed?.();
     if (resumed) noteMissed(tab);
     if (resumed) onEvent(resumedSessionInfo(resumed));
     tab.session.reportedRoute = undefined;

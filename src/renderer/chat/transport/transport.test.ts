@@ -688,6 +688,19 @@ test('another engine never makes a conversation anew that it lacks; its refusal 
   expect(main.recordSessionLocalError).toHaveBeenCalledWith('old', expect.objectContaining({ error }), undefined);
 });
 
+test('the page hears that an engine goes on with a stored conversation, with its prompt or after a lost line', async () => {
+  const onSessionResumed = vi.fn();
+  const fresh = openPage({ onSessionResumed });
+  await fresh.send('Hi');
+  expect(onSessionResumed).toHaveBeenCalledTimes(0);
+  const chat = openPage({ ostrelSessionId: 'old', onSessionResumed });
+  await chat.send('Hi');
+  expect(onSessionResumed).toHaveBeenCalledTimes(1);
+  start('t1');
+  engine.drop();
+  await expect.poll(() => onSessionResumed.mock.calls.length).toBe(2);
+});
+
 test('a conversation that never got a prompt is made anew when the engine no longer has it', async () => {
   const chat = openPage();
   engine.methods['session.route'] = () => refuse(5000, 'out of order');

@@ -33,6 +33,8 @@ export interface DashboardTransportOptions extends SessionModelOverride {
   contextFolder: string | null;
   /** The conversation was learned from another engine than the connected one, which can't go on with it. */
   isOfOtherEngine?(): boolean;
+  /** The connected engine has the conversation, and goes on with it. */
+  onSessionResumed?(): void;
   /** The chat is billed through the managed relay, which gives some failures other words. */
   managedRelay?: boolean;
   runActivity?: RunActivity;

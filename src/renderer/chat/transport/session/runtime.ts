@@ -118,7 +118,10 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string, ke
   if (opened.created) {
     const inherited = storedId === null ? [] : dashboardContinuationItemsFromTranscript(rows, excludeUserId);
     tab.setConversation(created(opened.storedSessionId, inherited, lost(conversation).inPlaceOf));
-  } else tab.setConversation(continuedAs(conversation, opened.storedSessionId));
+  } else {
+    tab.setConversation(continuedAs(conversation, opened.storedSessionId));
+    options.onSessionResumed?.();
+  }
 
   const running = opened.created ? false : opened.running;
   if (running !== undefined) reportRunning(tab, running);
