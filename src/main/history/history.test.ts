@@ -299,6 +299,26 @@ describe('search', () => {
     expect(await page['search-sessions']('qui fox')).toMatchObject([{ snippet: 'The <<quick>> brown <<fox>>' }]);
   });
 
+  test('signs count where a word is hardly more than them', async () => {
+    for (const [id, text] of Object.entries({
+      car: 'The car has a new coat (red).',
+      cpp: 'A new compiler for C++17.',
+      sharp: 'Is it new in C#?',
+    }))
+      engine.message(engine.session(id), 'user', text);
+    for (const [query, ...found] of [
+      ['C++', 'cpp'],
+      ['c++ new', 'cpp'],
+      ['new C#', 'sharp'],
+      ['C# C++'],
+      ['has it? A'],
+      ['it, new', 'sharp'],
+      ['new? red', 'car'],
+    ])
+      expect([query, await find(query ?? '')]).toEqual([query, found]);
+    expect(await page['search-sessions']('new c++')).toMatchObject([{ snippet: 'A <<new>> compiler for <<C++17>>.' }]);
+  });
+
   test('finds a message by all of its text, however long', async () => {
     const text = Array.from({ length: 20_000 }, (_, n) => `a word${n % 3000}`).join(' ');
     engine.message(engine.session('long'), 'user', text);

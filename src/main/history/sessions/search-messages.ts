@@ -3,7 +3,7 @@ import { isStructuredSql, partTextSql, structuredJsonSql } from '../sql/index.ts
 import type { Store } from '../store.ts';
 import { likePatterns, likeSql, type SearchQuery } from './search-sessions.ts';
 import { isShownOtherwiseSql, shownText } from './shown-text.ts';
-import { excerpt, excerptWords, isUnspaced } from './snippet.ts';
+import { excerpt, excerptWords, isTelling, isUnspaced } from './snippet.ts';
 
 const RANGE_MS = 5;
 const FIRST_RANGE = 4000;
@@ -28,7 +28,7 @@ interface MatchRow extends Omit<Match, 'snippet'> {
 export function* wordMatches(db: Store, { words }: SearchQuery, passOver: PassOver): Generator<Match | undefined> {
   // So many words begin with one or two letters that the index would take long to gather them all. And it takes a whole
   // sentence for one word where there are no blanks.
-  const isIndexed = (word: string) => word.length >= 3 && !isUnspaced(word);
+  const isIndexed = (word: string) => isTelling(word) && !isUnspaced(word);
   const indexed = words.filter(isIndexed);
   const others = words.filter((word) => !isIndexed(word));
   if (indexed.length === 0 && others.length < 2) return; // The text as it stands is looked for in any case.

@@ -12,6 +12,8 @@ import { highlightSessionMatch } from './snippet.ts';
 /** Of a pasted page, its beginning and its longest words find it as well, and all of it would take minutes. */
 const LONGEST_QUERY = 500;
 const MOST_WORDS = 8;
+/** What a pasted sentence has around its words, and is no part of them. */
+const PUNCTUATION = /^[\p{Ps}\p{Pi}'¿¡]+|[\p{Pe}\p{Pf}'.,;:!?…。，、；：！？]+$/gu;
 
 export interface SearchQuery {
   text: string;
@@ -29,6 +31,7 @@ export function parseQuery(query: string): SearchQuery | undefined {
   const words = text
     .replaceAll('"', '')
     .split(/\s+/)
+    .map((word) => word.replace(PUNCTUATION, ''))
     .filter((word) => /[\p{L}\p{N}\p{Co}]/u.test(word));
   const longest = [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MOST_WORDS);
   return text ? { text, patterns: likePatterns(text), words: longest } : undefined;

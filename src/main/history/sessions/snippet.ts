@@ -17,15 +17,22 @@ export function excerptWords(text: string, words: readonly string[]): string {
 /** True for a word of a script without blanks between the words, which may therefore begin anywhere. */
 export const isUnspaced = (word: string): boolean => UNSPACED.test(word);
 
-/** A word as the store's full-text index finds it: whatever its accents, and with any signs between its parts. */
+/** False for a word of which the store's full-text index would know too little: "C++" is but a "c" to it. */
+export const isTelling = (word: string): boolean => (word.match(/[\p{L}\p{N}\p{Co}]/gu) ?? []).length >= 3;
+
+/**
+ * A word as the store's full-text index finds it: whatever its accents, and with any signs between its parts. A short one
+ * has the signs around it, too.
+ */
 function wordPattern(word: string): string {
-  const parts =
-    word
-      .normalize('NFD')
-      .replace(/\p{M}/gu, '')
-      .match(/[\p{L}\p{N}\p{Co}]+/gu) ?? [];
-  const begin = parts.map((part) => [...part].join(String.raw`\p{M}*`)).join(String.raw`[^\p{L}\p{N}\p{Co}]+`);
-  return begin === '' || isUnspaced(word) ? begin : `(?<!${LETTER})${begin}${LETTER}*`;
+  const plain = word.normalize('NFD').replace(/\p{M}/gu, '');
+  const parts = plain.match(/[\p{L}\p{N}\p{Co}]+/gu) ?? [];
+  const letters = parts.map((part) => [...part].join(String.raw`\p{M}*`)).join(String.raw`[^\p{L}\p{N}\p{Co}]+`);
+  if (letters === '' || isUnspaced(word)) return letters;
+  const [lead = '', trail = ''] = isTelling(word)
+    ? []
+    : plain.split(/[\p{L}\p{N}\p{Co}].*[\p{L}\p{N}\p{Co}]|[\p{L}\p{N}\p{Co}]/u);
+  return `${lead ? RegExp.escape(lead) : `(?<!${LETTER})`}${letters}${RegExp.escape(trail)}${LETTER}*`;
 }
 
 function around(text: string, pattern: RegExp): string {
