@@ -10,8 +10,11 @@ import { startSshHost } from './ssh-host.ts';
 
 export type OverSsh = Awaited<ReturnType<typeof startOverSsh>>;
 
-/** No engine is installed here, and the host's gateway has never run. Without `connect`, the Welcome screen shows. */
-export async function startOverSsh({ connect = true, env = {} as NodeJS.ProcessEnv } = {}) {
+/**
+ * No engine is installed here, and the host's gateway has never run. Without `connect`, the Welcome screen shows.
+ * `faults` are those of the host's engine.
+ */
+export async function startOverSsh({ connect = true, env = {} as NodeJS.ProcessEnv, faults = '' } = {}) {
   const [user, host, remotePort] = await Promise.all([createUser(), startSshHost(), freePort()]);
   /** A path in the engine's home on the host. */
   const far = (path = '') => join(host.home, '.ostrel', path);
@@ -23,6 +26,7 @@ export async function startOverSsh({ connect = true, env = {} as NodeJS.ProcessE
   const start = () => user.start({ PATH: host.PATH, ...env });
   const application = await start();
   const { page } = application;
+  if (faults) writeFileSync(far('.env'), `OSTREL_STANDIN=${faults}\n`);
   if (connect) {
     await page.evaluate(
       ({ host, port, username, keyPath, remotePort, localPort }) =>

@@ -105,7 +105,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
   });
 
   test('while the line is away a chat can’t be opened nor a command allowed; both go on once it is back', async () => {
-    await begin();
+    await begin({ faults: 'new-id' });
     await say(page, 'Clean up !approve');
     await button('批准').waitFor();
     ssh.host.goAway();

@@ -110,6 +110,28 @@ test('two commands are allowed together, each by an answer of its own, and only 
   });
 });
 
+test.each([
+  ['under another id', { session_id: 'e5f6a7b8', running: true }, 7, true],
+  ['no longer', { session_id: RUNTIME_ID, running: false }, 7, false],
+  ['on another server', { session_id: 'e5f6a7b8', running: true }, 8, false],
+])(
+  'after a lost connection the turn runs %s: what it asked waits for an answer there, or for none',
+  async (...given) => {
+    const [, resumed, pid, waits] = given;
+    const chat = await askedPage('approval.request', { command: 'rm' });
+    engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
+    engine.methods['session.resume'] = () => ({ ...resumed, info: sessionInfo() });
+    const connection = { mode: 'local', pid, port: 27000, wsUrl: 'ws://127.0.0.1:27000/api/ws?token=t' };
+    vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, startDashboard: async () => ({ running: true, connection }) });
+    engine.drop();
+    await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(true));
+    const { approval, question } = chat.transport.view();
+    expect([approval !== null, question]).toEqual([waits, waits ? 'q1' : null]);
+    if (waits) await chat.send('/approve');
+    expect(engine.sent('approval.respond').map((answer) => answer.session_id)).toEqual(waits ? ['e5f6a7b8'] : []);
+  },
+);
+
 test('two questions stay open, and each answer names its own', async () => {
   const chat = await askedPage('clarify.request', { request_id: 'q1', question: 'Where?' });
   engine.say('clarify.request', { request_id: 'q2', question: 'When?' });

@@ -229,12 +229,12 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     }
   }
 
-  function takeResumedSession({ session_id, info }: Resumed, sameServer: boolean): void {
+  function takeResumedSession({ session_id, running, info }: Resumed, sameServer: boolean): void {
+    // Only a turn that runs on still waits for answers, be it under another id.
+    if (!sameServer || !(running ?? info?.running)) withdrawQuestions(tab);
     if (sameServer && session_id === tab.session.id) return;
     const { keepsStoredRoute } = tab.session;
     tab.session = { ...runtimeSession(session_id), level: info?.desktop_contract ?? 0, keepsStoredRoute };
-    // What the lost session asked, nobody waits for any more.
-    withdrawQuestions(tab);
   }
 
   function drop(): void {
