@@ -13,7 +13,7 @@ import { type Application, createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
 import { besideEngine } from './on-windows.ts';
 
-const KEY = 'gsk_0123456789abcdef';
+const KEY = '0123456789abcdef.glm';
 
 /** As the engine's proxy, it stands in for a provider that wants its key. */
 const provider = createServer((request, response) => {
@@ -121,19 +121,19 @@ test('a key under a wrong name is found and mended, while a broken profile harms
   await create('keyed', 'default');
   writeFileSync(
     file('profiles/keyed/config.yaml'),
-    'model: {provider: groq, default: m, base_url: "http://api.groq.com/openai/v1"}\n',
+    'model: {provider: glm, default: m, base_url: "http://open.bigmodel.cn/api/paas/v4"}\n',
   );
-  writeFileSync(file('profiles/keyed/.env'), `GROK_API_KEY=${KEY}\n`);
+  writeFileSync(file('profiles/keyed/.env'), `ZHIPU_API_KEY=${KEY}\n`);
   await row('keyed').getByRole('button', { name: 'Chat' }).click();
-  await shown(/GROQ_API_KEY/);
+  await shown(/GLM_API_KEY/);
 
   const findings = async (name: string) => (await page.evaluate((it) => ostrelAPI.getConfigHealth(it), name)).issues;
   expect(await findings('work')).toMatchObject([{ message: 'config.yaml can’t be read at line 2.' }]);
   const mismatch = (await findings('keyed')).find(({ autoFixable }) => autoFixable);
-  expect(mismatch?.fixDescription).toBe('Copy GROK_API_KEY → GROQ_API_KEY in .env.');
+  expect(mismatch?.fixDescription).toBe('Copy ZHIPU_API_KEY → GLM_API_KEY in .env.');
   await page.evaluate((it) => ostrelAPI.autofixConfigIssue(it?.code ?? '', 'keyed', it?.context), mismatch);
   expect(await findings('keyed')).toEqual([]);
-  await page.getByText(/GROQ_API_KEY/).waitFor({ state: 'hidden' });
+  await page.getByText(/GLM_API_KEY/).waitFor({ state: 'hidden' });
   await page.getByRole('textbox').fill('Hello');
   await page.keyboard.press('Enter');
   await shown('The key is good.');
