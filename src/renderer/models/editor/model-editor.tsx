@@ -83,6 +83,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const isFixed = row !== undefined && isNamedByCatalog(row);
   const isCustom = isCustomProvider(provider);
   const variable = vendorVariableOf(form, row, local);
+  const storedAs = variable || (form.key && !form.keyTouched && row?.keyVariable);
   const takesKey = isCustom || variable !== '';
   // A key that was only read back doesn't go to an address that is still being typed.
   const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameEndpoint(baseUrl, row?.baseUrl)));
@@ -146,7 +147,11 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
           {takesKey && (
             <Field
               label={optional('models.apiKeyLabel')}
-              help={variable ? t('providers.keyHint', { envVar: variable }) : t('models.apiKeyHint')}
+              help={
+                storedAs
+                  ? t('providers.keyHint', { envVar: storedAs })
+                  : t(local ? 'providers.waitingKeyHint' : 'models.apiKeyHint')
+              }
             >
               <SecretInput
                 autoFocus={atKey}

@@ -23,7 +23,6 @@ interface RouteEditorState {
   waitingKey?: string;
   /** The draft is the user's: no reading replaces it. */
   editing: boolean;
-  /** "waiting": for a running answer to end. */
   committing?: true;
   /** The fields that the last attempt found wanting. */
   missing: readonly (keyof RouteDraft)[];

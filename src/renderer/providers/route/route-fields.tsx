@@ -66,7 +66,11 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
       {isWaiting && (
         <Field
           label={t('settings.apiKeyPlaceholder')}
-          help={storedKey ? t('providers.keyHint', { envVar: variable }) : t('providers.waitingKeyHint')}
+          help={
+            storedKey && waitingKey === undefined
+              ? t('providers.keyHint', { envVar: variable })
+              : t('providers.waitingKeyHint')
+          }
         >
           <SecretInput
             name="key"
