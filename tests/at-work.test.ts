@@ -80,6 +80,24 @@ test('a reply of the gateway ends whole, whatever is saved meanwhile, and all of
   if (!onWindows) expect(await readFile(`/proc/${gateways()[0]}/environ`, 'utf8')).toContain('saved-meanwhile');
 });
 
+test('a server without a key becomes the default only once the gateway at work knows that it gets none', async () => {
+  const { page } = app;
+  const replied = reply(8);
+  await wait(1000);
+  const provider = await page.evaluate(
+    (baseUrl) => ostrelAPI.bindPersonalProvider({ provider: 'keyless', baseUrl, model: 'bare' }),
+    second,
+  );
+  const chosen = page.evaluate(
+    ([to = '', at = '']) => ostrelAPI.setModelConfigDetailed(to, 'bare', at),
+    [provider ?? '', second],
+  );
+  await wait(3000);
+  expect(await readFile(join(user.home, 'config.yaml'), 'utf8')).not.toContain('default: bare');
+  expect(await replied).toContain(COUNTED(8));
+  expect(await chosen).toMatchObject({ ok: true });
+});
+
 test('a chat whose model needs a new key waits for another chat’s answer, and says so, until it is stopped', async () => {
   const { page } = app;
   const say = async (text: string) => {

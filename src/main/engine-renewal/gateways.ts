@@ -42,7 +42,7 @@ export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResu
   return isRemoteMode() ? 'waiting' : renewals.renewWhenIdle(profile);
 }
 
-export const isGatewayRenewalWaiting = renewals.isWaiting;
+export const { isWaiting: isGatewayRenewalWaiting, whenRenewed: whenGatewayRenewed } = renewals;
 
 /** Pays what this computer's gateways are owed: a start, also after the computer went down, and what has changed since theirs. */
 export async function takeUpGateways(atStart = false): Promise<void> {

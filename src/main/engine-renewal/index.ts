@@ -30,13 +30,13 @@ import {
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
-import { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways } from './gateways.ts';
+import { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed } from './gateways.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals, type RenewalResult } from './renewal.ts';
 import { createSettingsWatch } from './settings-watch.ts';
 import { createTokenWatch } from './token-watch.ts';
 
-export { renewGatewayWhenIdle, takeUpGateways };
+export { renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed };
 
 const TOKEN_WATCH_MS = 60_000;
 

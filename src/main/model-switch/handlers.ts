@@ -10,6 +10,7 @@ import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import {
   getAuxiliaryConfig,
+  getsOwnKeyOnly,
   isPlainHttpUrl,
   isPlatformEnvKey,
   listProfileNames,
@@ -17,7 +18,7 @@ import {
   setAuxiliaryTask,
   setEnvValue,
 } from '../engine-files/index.ts';
-import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
+import { type EngineRenewal, renewGatewayWhenIdle, whenGatewayRenewed } from '../engine-renewal/index.ts';
 import { addModel, bindStranger } from '../model-library/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
@@ -56,6 +57,8 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     const sameRoot = captureRootLease(rootUnavailable);
     // A key or provider that was just saved is known only to the next server.
     await renewal.whenPrivateServerRenewed(profile);
+    // A gateway that doesn't know of the server yet would send it a general key with the next message.
+    if (getsOwnKeyOnly(route, profile)) await whenGatewayRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
     assertProfileExists(profile); // the wait may have been long
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };

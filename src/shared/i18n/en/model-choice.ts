@@ -4,6 +4,7 @@ export const modelChoiceEn = {
   noneSaved: 'No models are saved yet. Type a name below.',
   useName: 'Use “{{name}}”',
   isDefault: "This profile's default model",
+  waiting: '{{model}} becomes the default model as soon as the agent’s running work has ended…',
   setting: 'Making {{model}} the default model…',
   done: '{{model}} is now the default model for new chats.',
   heldBack: 'The model did not switch, so this message was not sent. It is back in the message field.',

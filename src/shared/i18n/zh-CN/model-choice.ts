@@ -4,6 +4,7 @@ export const modelChoiceZh = {
   noneSaved: '还没有保存的模型。可以在下方输入模型名称。',
   useName: '使用“{{name}}”',
   isDefault: '此档案的默认模型',
+  waiting: '助手当前的工作结束后，将把 {{model}} 设为默认模型…',
   setting: '正在将 {{model}} 设为默认模型…',
   done: '{{model}} 已是新聊天的默认模型。',
   heldBack: '模型没有切换成功，这条消息没有发送，已放回输入框。',
