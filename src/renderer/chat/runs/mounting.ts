@@ -14,18 +14,19 @@ export function reconcileRecentRunIds(
 }
 
 /**
- * The runs that have a live page: the active one, every busy one, each begun chat that isn't stored yet, and a few idle
- * ones that were active last.
+ * The runs that have a live page: the active one, every busy one, each begun chat that isn't stored yet, those that are
+ * `held`, and a few idle ones that were active last.
  */
 export function mountedChatRuns(
   runs: readonly ChatRun[],
   activeRunId: string,
   recent: readonly string[],
   mountedBefore: ReadonlySet<string>,
+  held: readonly string[],
   idleLimit: number = RECENT_IDLE_CHAT_MOUNT_LIMIT,
 ): ChatRun[] {
   const byId = new Map(runs.map((run) => [run.runId, run]));
-  const mounted = new Set([activeRunId]);
+  const mounted = new Set([activeRunId, ...held]);
   for (const run of runs) {
     if (run.loading || run.voiceHistoryHeld || run.activity.backgroundClosed || isOnlyHere(run, mountedBefore))
       mounted.add(run.runId);

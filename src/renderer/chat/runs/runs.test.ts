@@ -40,7 +40,7 @@ describe('mounted pages', () => {
     ['begun before this page', [run('a', { draftOccupied: true }), run('b')], ['b'], [], 0, 'b'],
     ['history comes with it', [run('a', { sessionId: 's', seed: [] }), run('b')], ['b', 'a'], [], 2, 'ab'],
   ])('%s', (_, runs, recent, before, limit, expected) => {
-    expect(ids(mountedChatRuns(runs, recent[0] ?? '', recent, new Set(before), limit))).toBe(expected);
+    expect(ids(mountedChatRuns(runs, recent[0] ?? '', recent, new Set(before), [], limit))).toBe(expected);
   });
 
   test('the recent ones follow the tabs', () => {

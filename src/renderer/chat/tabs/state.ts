@@ -84,7 +84,10 @@ export function createTabsState(profile: string) {
     const { runs, activeRunId } = next;
     if (runs !== before.runs || activeRunId !== before.activeRunId) {
       recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
-      next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(before.mounted.map((run) => run.runId)));
+      const mounted = before.mounted.map((run) => run.runId);
+      // Only its page shows a message that the store may lack, and looks for it.
+      const inDoubt = mounted.filter((runId) => outboxes.get(runId)?.hasDoubts());
+      next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(mounted), inDoubt);
     }
     const unseen = before.runs.flatMap((run) =>
       run.unseen && run.sessionId && !runs.some(({ runId }) => runId === run.runId) ? [run.sessionId] : [],

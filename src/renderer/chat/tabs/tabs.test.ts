@@ -225,6 +225,20 @@ describe('a tab whose page was dropped', () => {
     expect([active()?.title, active()?.seed?.length, tabs.view().restoringRunId]).toEqual(['a', 2, null]);
   });
 
+  test('had no message of which nobody knows whether the engine has it', async () => {
+    stubApi();
+    const { tabs, open, runOf } = createWindow();
+    await open('a');
+    const outbox = tabs.outboxOf(runOf('a'));
+    outbox.keep('sent', { text: 'Hello', attachments: [] });
+    outbox.carry('sent', { turnId: 't', userId: 'sent', startIndex: 0, status: 'failed', inDoubt: true });
+    for (const id of ['b', 'c', 'd', 'e']) await open(id);
+    expect(tabs.view().mounted.map((run) => run.title)).toEqual(['a', 'c', 'd', 'e']);
+    outbox.release('sent');
+    await open('f');
+    expect(tabs.view().mounted.map((run) => run.title)).toEqual(['d', 'e', 'f']);
+  });
+
   test('takes what is typed while its history is read', async () => {
     const { tabs, reads, runOf, active } = await sixTabs();
     void tabs.handleActivateRun(runOf('a'));
