@@ -1,4 +1,5 @@
-const LANES = 4;
+/** All file work of the main process shares four threads, and a dead network drive holds one for each question. */
+const LANES = 2;
 
 const waiting = new Set<() => Promise<void>>();
 let running = 0;
