@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { BINDING } from '../wire/messages.ts';
 import { ALWAYS_DARK } from './flags.ts';
 import { handToUsersBrowser } from './hand-over.ts';
@@ -14,8 +15,11 @@ export interface Host {
   readonly alwaysDark: boolean;
   /** The page may be sent elsewhere now. Fails with `BrowserTooOld`. */
   readonly armed: Promise<void>;
-  /** The next window that is opened belongs to the layer itself; every other one is closed at once. Fails when none comes. */
-  expectWindow(): Promise<PageTarget>;
+  /**
+   * The next window that is opened belongs to the layer itself; every other one is closed at once. `opening` settles when
+   * the page has opened it, however busy that was. Fails when none comes after that.
+   */
+  expectWindow(opening: Promise<unknown>): Promise<PageTarget>;
   /** The dialog that stands over the window now, and must stay on top of it. */
   cover?: PageTarget;
   /** Brings the system's chooser back to the front, while one is open. */
@@ -151,16 +155,16 @@ export async function startHost(options: HostOptions): Promise<Host> {
     origin,
     alwaysDark: options.flags.includes(ALWAYS_DARK),
     armed,
-    expectWindow() {
+    expectWindow(opening) {
       const awaited = Promise.withResolvers<PageTarget>();
       expected = awaited;
       const giveUp = () => {
         if (expected === awaited) expected = undefined;
         awaited.reject(new Error('The browser opened no window'));
       };
-      const timer = setTimeout(giveUp, OPENS_WITHIN_MS);
+      void opening.then(() => wait(OPENS_WITHIN_MS, undefined, { ref: false })).then(giveUp, giveUp);
       void browser.ended.then(giveUp);
-      return awaited.promise.finally(() => clearTimeout(timer));
+      return awaited.promise;
     },
   };
 }

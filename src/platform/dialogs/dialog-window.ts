@@ -27,7 +27,8 @@ export async function showDialog(host: Host, dialog: DialogWindow): Promise<unkn
   const path = origin.offer({ body: dialog.html, type: 'text/html; charset=utf-8', policy: POLICY });
   blockPage(page, true);
   try {
-    const [window, scheme] = await Promise.all([host.expectWindow(), openOver(page, path, dialog)]);
+    const opening = openOver(page, path, dialog);
+    const [window, scheme] = await Promise.all([host.expectWindow(opening), opening]);
     host.cover = window;
     window.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: scheme }] });
     return await Promise.race([askIn(window, dialog), page.closed.then(() => null)]);

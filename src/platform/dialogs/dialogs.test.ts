@@ -66,6 +66,13 @@ test('closing a dialog cancels it, and the next one waits for its turn', async (
   expect(await both).toEqual([2, 0]);
 });
 
+test('a page that is busy for long shows its dialog late, and nobody has cancelled it', async () => {
+  void trial.inPage('for (const end = Date.now() + 6000; Date.now() < end; );');
+  const answer = trial.platform.dialogs.ask(question);
+  await (await trial.dialog()).act(`document.querySelectorAll('button')[2].click()`);
+  expect(await answer).toBe(2);
+});
+
 test('a password comes from the page that was given', async () => {
   const page = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
     <form><input type=password><button type=button>Cancel</button><button>Go on</button></form>`;
