@@ -35,10 +35,10 @@ const records = (tag: string, { id }: Call) =>
   [...log().matchAll(new RegExp(`${tag} (.*${id}.*)`, 'g'))].map(([, record = '']) => JSON.parse(record));
 
 /** What this test has left in the store. */
-function stored(condition: string): unknown[] {
+function stored(condition: string, order = 'timestamp'): unknown[] {
   using db = new DatabaseSync(join(user.home, 'state.db'), { readOnly: true });
   const rows = db
-    .prepare(`SELECT content FROM messages WHERE timestamp > ? AND ${condition} ORDER BY timestamp`)
+    .prepare(`SELECT content FROM messages WHERE timestamp > ? AND ${condition} ORDER BY ${order}`)
     .all(begun / 1000);
   return rows.map(({ content }) => content);
 }
@@ -207,6 +207,29 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
         'Wait, think first.',
         'Thanks. !think',
       ]);
+  });
+
+  test('a call outlives a compression, and nothing that is said comes between a question and its answer', async () => {
+    const call = await dial();
+    await call.transcribe('One for the list.');
+    for (const words of ['Hello !think', 'Again !think', 'Shorter !compact']) {
+      await field().fill(words);
+      await page.keyboard.press('Enter');
+      await page.locator('.said > p:visible').getByText(words).waitFor();
+      await button('停止').waitFor({ state: 'detached' });
+    }
+    await call.transcribe('Two for the list.');
+    await field().fill('Ask me !clarify');
+    await page.keyboard.press('Enter');
+    await button('Tea').waitFor();
+    await call.transcribe(' Let me think.');
+    await press('挂断');
+    await page.waitForTimeout(1000);
+    await press('Tea');
+    await expect
+      .poll(() => stored("(display_kind LIKE 'realtime_voice%' OR role = 'tool')", 'id'))
+      .toEqual(['{"answer": "Tea"}', 'One for the list.', 'Two for the list. Let me think.']);
+    await ended();
   });
 
   test('each agent calls with its own key, whichever is the active one', async () => {

@@ -35,10 +35,12 @@ export interface SpokenDraft {
 export interface ChatView {
   rows: readonly ChatMessage[];
   sessionId: string | null;
-  /** The conversation of now stands in the place of that one, which was lost with nothing in it. */
+  /** The conversation of now is that one under another id, or stands in its place: it was lost with nothing in it. */
   isInPlaceOf(sessionId: string): boolean;
-  /** A turn is running. */
+  /** A turn is running, be it one that waits for an answer of the user's. */
   busy: boolean;
+  /** That it does. */
+  asking: boolean;
   /** A message is on its way, or will leave by itself. */
   sending: boolean;
   closing: boolean;

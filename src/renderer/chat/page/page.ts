@@ -244,6 +244,7 @@ export function createPage(init: PageInit) {
     earlierRows,
     shown: createShownTranscript(transcript, initialSessionId, earlierRows.read),
     store,
+    work: () => work(),
     activeTurn,
     composer,
     follow,

@@ -4,6 +4,7 @@ import { all } from '../../window-events.ts';
 import { readinessText } from '../composer/index.ts';
 import { isAside } from '../rows/index.ts';
 import type { ChatPageProps, useChatPage } from './use-chat-page.ts';
+import { isInTurn } from './work.ts';
 
 /** Lends this page to dictation, hands-free talk and live calls. */
 export function useChatVoice(
@@ -18,7 +19,7 @@ export function useChatVoice(
   async function stopTurn(): Promise<void> {
     const stop = page.legacy.captureStop() ?? transport.captureImageInterrupt();
     const hasEnded = await stop?.().catch(() => false);
-    if (!hasEnded && store.get().loading) page.handleAbort();
+    if (!hasEnded && isInTurn(page.work())) page.handleAbort();
   }
 
   return useVoice({
@@ -29,11 +30,20 @@ export function useChatVoice(
     draft: draftBinding,
     composer: () => page.composer.current,
     chat() {
-      const { loading, sessionId } = store.get();
+      const { sessionId } = store.get();
+      const work = page.work();
       const { entries, stuck, owned, dispatching } = queue.view();
       const sending = owned > 0 || dispatching || (entries.length > 0 && !stuck && !transport.view().queueParked);
       const { isInPlaceOf } = transport;
-      return { rows: transcript.rows(), sessionId, isInPlaceOf, busy: loading, sending, closing: activity.closing };
+      return {
+        rows: transcript.rows(),
+        sessionId,
+        isInPlaceOf,
+        busy: isInTurn(work),
+        asking: work === 'asking',
+        sending,
+        closing: activity.closing,
+      };
     },
     subscribe: (listener) => all(transcript.subscribe(listener), store.subscribe(listener), queue.subscribe(listener)),
     submitSpoken: page.submitSpoken,

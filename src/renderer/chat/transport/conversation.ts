@@ -10,11 +10,13 @@ export interface Conversation {
   readonly inherited: readonly ContinuationItem[];
   /** In whose place it was made: the engine lost them before it had stored anything. */
   readonly inPlaceOf: readonly string[];
+  /** Under which ids it went before: what it had until then is stored there. */
+  readonly earlierIds: readonly string[];
 }
 
 /** The conversation that the page names; none for a new chat. */
 export function named(storedId: string | null): Conversation {
-  return { storedId, unused: false, inherited: [], inPlaceOf: [] };
+  return { storedId, unused: false, inherited: [], inPlaceOf: [], earlierIds: [] };
 }
 
 /** The engine made a conversation, which goes on from `inherited`. */
@@ -23,12 +25,13 @@ export function created(
   inherited: readonly ContinuationItem[] = [],
   inPlaceOf: readonly string[] = [],
 ): Conversation {
-  return { storedId, unused: true, inherited, inPlaceOf };
+  return { ...named(storedId), unused: true, inherited, inPlaceOf };
 }
 
 /** The engine no longer has it, and had stored nothing of it. */
-export function lost({ storedId, inPlaceOf }: Conversation): Conversation {
-  return { ...named(null), inPlaceOf: storedId === null ? inPlaceOf : [...inPlaceOf, storedId] };
+export function lost(conversation: Conversation): Conversation {
+  const { storedId, inPlaceOf, earlierIds } = conversation;
+  return { ...named(null), inPlaceOf: [...inPlaceOf, ...earlierIds, ...(storedId === null ? [] : [storedId])] };
 }
 
 /** The engine no longer has it, as the user has been told: their next try makes it anew, with what is shown of it. */
@@ -38,8 +41,14 @@ export function gone(conversation: Conversation): Conversation {
 
 /** The engine says under which id the conversation goes on: after a compression or a branch it is another. */
 export function continuedAs(conversation: Conversation, storedId: string): Conversation {
-  return storedId === conversation.storedId ? conversation : { ...conversation, storedId, unused: false };
+  if (storedId === conversation.storedId) return conversation;
+  const earlierIds = [...conversation.earlierIds, ...(conversation.storedId === null ? [] : [conversation.storedId])];
+  return { ...conversation, storedId, unused: false, earlierIds };
 }
+
+/** Whether it was once known by this id, or stands in the place of the one that was. */
+export const isSameConversation = ({ storedId, inPlaceOf, earlierIds }: Conversation, id: string): boolean =>
+  id === storedId || inPlaceOf.includes(id) || earlierIds.includes(id);
 
 /** The engine took work for it, and so has stored it. That it can be resumed proves nothing: it may only be alive. */
 export function used(conversation: Conversation): Conversation {

@@ -5,7 +5,7 @@ import { markActiveTurnInterrupted } from '../rows/index.ts';
 import { answerQuestion, skipPendingClarification } from './asking.ts';
 import { endLooking, resolveDoubts } from './catch-up.ts';
 import { type Connection, createConnection } from './connection.ts';
-import { named } from './conversation.ts';
+import { isSameConversation, named } from './conversation.ts';
 import { leaveDeadLine, watchLine } from './dead-line.ts';
 import { handleEngineEvent } from './events.ts';
 import { endWork } from './lost-work.ts';
@@ -142,7 +142,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     captureImageInterrupt: () => captureStopForClose(tab, connection, true),
     prepareVoiceHistory: (expectedId) => prepareVoiceHistory(tab, connection, expectedId),
 
-    isInPlaceOf: (storedId) => tab.conversation.inPlaceOf.includes(storedId),
+    isInPlaceOf: (storedId) => isSameConversation(tab.conversation, storedId),
 
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),

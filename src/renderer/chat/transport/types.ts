@@ -173,7 +173,7 @@ export interface DashboardTransportActions {
   /** The same stop, which also waits until the engine can take a prompt. */
   captureImageInterrupt(): Stop | undefined;
   prepareVoiceHistory(expectedStoredId?: string): Promise<VoiceHistoryWriter>;
-  /** The present conversation stands in the place of that one, which the engine lost before anything was stored. */
+  /** The present conversation is that one, which was compressed, or stands in its place after the engine had lost it. */
   isInPlaceOf(storedId: string): boolean;
   /** Another user, another data root or a cleared chat: whatever is under way belongs to the one before. */
   reset(): void;

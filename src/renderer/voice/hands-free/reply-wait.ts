@@ -18,9 +18,10 @@ export function createVoiceTurn(chat: () => ChatView, onReplyComplete: (reply: s
 
   /** After every change of the chat. */
   function follow(): void {
-    const { busy, sending } = chat();
+    const { busy, asking, sending } = chat();
     const ended = wasAtWork;
-    wasAtWork = busy || sending;
+    // What the agent asks is answered by speaking, too.
+    wasAtWork = (busy && !asking) || sending;
     if (wasAtWork) return;
     const reply = lastReply();
     const isNew = reply && reply.id !== (pending ? pending.baselineId : seenId);

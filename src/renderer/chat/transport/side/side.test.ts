@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { activateTurn, asideRow, createTurn } from '../../rows/index.ts';
-import { refuse, type ScriptedEngine, STORED_ID, scriptEngine } from '../engine.fixture.ts';
+import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from '../engine.fixture.ts';
 import { openPage, stubMainProcess } from '../page.fixture.ts';
 
 let engine: ScriptedEngine;
@@ -178,7 +178,8 @@ test('voice rows go in batches, each once, and count only when they are named ba
     stored_session_id: STORED_ID,
     accepted: (messages as { platform_message_id: string }[]).map((it) => it.platform_message_id).slice(lacking),
   });
-  const write = await openPage().transport.prepareVoiceHistory();
+  const chat = openPage();
+  const write = await chat.transport.prepareVoiceHistory();
   const rows = [...Array(41).keys()].map((id) => ({ id: `v${id}`, role: 'user', content: id === 5 ? ' ' : 'word' }));
   await expect(write(rows)).rejects.toThrow('voice-history-not-confirmed');
   lacking = 0;
@@ -188,5 +189,23 @@ test('voice rows go in batches, each once, and count only when they are named ba
     '32 proof',
     '32 proof',
     '8 undefined',
+  ]);
+
+  // Compressed, the conversation goes on under another id, and what it had isn't written there again.
+  const spoken = (id: string) => ({ id, role: 'user', content: 'word' });
+  engine.methods['session.append_voice_transcript'] = ({ stored_session_id, messages }) => ({
+    stored_session_id: stored_session_id as string,
+    accepted: (messages as { platform_message_id: string }[]).map((it) => it.platform_message_id),
+  });
+  engine.say('session.info', { stored_session_id: 'child', running: false });
+  expect(chat.transport.isInPlaceOf(STORED_ID)).toBe(true);
+  await write([...rows, spoken('later')]);
+  engine.drop();
+  engine.methods['session.resume'] = () => ({ session_id: 'e5f6a7b8', running: false, info: sessionInfo() });
+  await write.retry([...rows, spoken('later'), spoken('last')]);
+  const ids = engine.sent('session.append_voice_transcript').slice(3);
+  expect(ids).toMatchObject([
+    { stored_session_id: 'child', messages: [{ platform_message_id: 'later' }] },
+    { stored_session_id: 'child', messages: [{ platform_message_id: 'later' }, { platform_message_id: 'last' }] },
   ]);
 });

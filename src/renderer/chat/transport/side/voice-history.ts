@@ -1,7 +1,7 @@
 import { DashboardRefusalError } from '../../../../shared/dashboard/socket.ts';
 import type { VoiceHistoryWriter, VoiceRow } from '../../../voice/index.ts';
 import type { Connection } from '../connection.ts';
-import { used } from '../conversation.ts';
+import { isSameConversation, used } from '../conversation.ts';
 import { ensureRuntimeSession } from '../session/runtime.ts';
 import { assertRunOpen, type Tab } from '../tab.ts';
 import { bindRealtimeHistory, confirms, type VoiceBatch } from './voice-writer.ts';
@@ -9,11 +9,15 @@ import { bindRealtimeHistory, confirms, type VoiceBatch } from './voice-writer.t
 const unavailable = () => new Error('voice-history-unavailable');
 const changed = () => new Error('voice-session-changed');
 
-/** A writer for what is said in a voice call. It never follows the tab to another conversation. */
+/**
+ * A writer for what is said in a voice call. It never follows the tab to another conversation. `storedIn` names the
+ * stored conversation of each row that an earlier writer of the call has written.
+ */
 export async function prepareVoiceHistory(
   tab: Tab,
   connection: Connection,
   expectedId?: string,
+  storedIn = new Map<string, string>(),
 ): Promise<VoiceHistoryWriter> {
   if (!tab.options.enabled || tab.turns.preparing.length > 0) throw unavailable();
   assertRunOpen(tab);
@@ -23,7 +27,7 @@ export async function prepareVoiceHistory(
   if (joins && (before.id === null || before.mustReopen || !connection.client?.connected)) throw unavailable();
   const client = await connection.ensure();
   const isSameClient = () => identity === tab.identity && client === connection.client && client.connected;
-  const isExpected = () => expectedId === undefined || isSameConversation(tab, expectedId);
+  const isExpected = () => expectedId === undefined || isSameConversation(tab.conversation, expectedId);
   if (!isSameClient() || !isExpected()) throw changed();
 
   const capabilities = await client.request('runtime.capabilities', {}).catch((error) => {
@@ -37,7 +41,7 @@ export async function prepareVoiceHistory(
   const { session } = tab;
   const { storedId } = tab.conversation;
   if (!isSameClient() || !isExpected() || session.id === null || storedId === null) throw changed();
-  const isCurrent = () => isSameClient() && session === tab.session && storedId === tab.conversation.storedId;
+  const isCurrent = () => isSameClient() && session === tab.session && isSameConversation(tab.conversation, storedId);
 
   async function append(batch: VoiceBatch): Promise<unknown> {
     const proof = await proveFirstWords(tab, connection, batch);
@@ -53,20 +57,21 @@ export async function prepareVoiceHistory(
     return reply;
   }
 
-  const write = bindRealtimeHistory(session.id, storedId, isCurrent, append);
+  const target = { session_id: session.id, storedId: () => tab.conversation.storedId ?? storedId };
+  const write = bindRealtimeHistory(target, isCurrent, append, storedIn);
   return Object.assign(write, {
     supportsTurnAmendments: capabilities.owned_turn_redirect === 1,
     supportsPlaybackHistory: capabilities.voice_playback_history === 1,
     async retry(rows: readonly VoiceRow[]): Promise<void> {
-      if (identity !== tab.identity || !isSameConversation(tab, storedId)) throw changed();
-      return (isCurrent() ? write : await prepareVoiceHistory(tab, connection, storedId))(rows);
+      if (identity !== tab.identity || !isSameConversation(tab.conversation, storedId)) throw changed();
+      if (isCurrent()) return write(rows);
+      const { earlierIds } = tab.conversation;
+      // The engine may have lost the last ones. It stores none twice, but knows only those under the present id.
+      const kept = new Map([...storedIn].filter(([, id]) => earlierIds.includes(id)));
+      return (await prepareVoiceHistory(tab, connection, storedId, kept))(rows);
     },
   });
 }
-
-/** One that the engine lost with nothing in it goes on in the next. */
-const isSameConversation = ({ conversation: { storedId, inPlaceOf } }: Tab, id: string): boolean =>
-  id === storedId || inPlaceOf.includes(id);
 
 /** A conversation that begins with the user's spoken words is the user's, as one that begins with a prompt is. */
 async function proveFirstWords(

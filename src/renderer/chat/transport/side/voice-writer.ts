@@ -6,25 +6,27 @@ const maxRowsPerAppend = 32;
 
 export type VoiceBatch = DashboardMethods['session.append_voice_transcript']['params'];
 
-/** Writes a call's rows into one conversation: each once, in order, and counted only when the engine names it back. */
+/**
+ * Writes a call's rows into one conversation: each once, in order, and counted only when the engine names it back.
+ * `storedIn` tells under which id of the conversation.
+ */
 export function bindRealtimeHistory(
-  sessionId: string,
-  storedId: string,
+  { session_id, storedId }: { session_id: string; storedId(): string },
   isCurrent: () => boolean,
   append: (batch: VoiceBatch) => Promise<unknown>,
+  storedIn: Map<string, string>,
 ): WriteVoiceRows {
-  const confirmed = new Set<string>();
   let line: Promise<unknown> = Promise.resolve();
 
   async function write(rows: readonly VoiceRow[]): Promise<void> {
     if (!isCurrent()) throw new Error('voice-session-changed');
-    const due = rows.filter((row) => !confirmed.has(row.id) && !row.error && (row.content.trim() || row.interrupted));
+    const due = rows.filter((row) => !storedIn.has(row.id) && !row.error && (row.content.trim() || row.interrupted));
     while (due.length > 0) {
       const messages = due.splice(0, maxRowsPerAppend).map(voiceMessage);
-      const batch = { session_id: sessionId, stored_session_id: storedId, messages };
+      const batch = { session_id, stored_session_id: storedId(), messages };
       const reply = await append(batch);
       if (!isCurrent() || !confirms(reply, batch)) throw new Error('voice-history-not-confirmed');
-      for (const message of messages) confirmed.add(message.platform_message_id);
+      for (const message of messages) storedIn.set(message.platform_message_id, batch.stored_session_id);
     }
   }
 
