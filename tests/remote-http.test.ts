@@ -178,6 +178,16 @@ test('an answer that came while nobody listened here appears in the open chat', 
   }
   await expect.poll(answers).toBe(1);
   expect(await text('没有记录到回复').count()).toBe(0);
+
+  await page.keyboard.press('Control+w');
+  await text('It is.').waitFor({ state: 'detached' });
+  for (const [table, id] of [
+    ['messages', 'session_id'],
+    ['sessions', 'id'],
+  ])
+    farSql(`DELETE FROM ${table} WHERE ${id} = 'left'`);
+  await sidebarRow('Left').click();
+  await text('引擎中已没有此会话').waitFor();
 });
 
 test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {

@@ -188,6 +188,9 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', () => {
   });
 
   test('no store is an empty one, and an older engine’s is read too', async () => {
+    store.session('empty');
+    const read = (id: string) => api['get-session-messages-slice'](id);
+    expect([await read('empty'), await read('lost')]).toEqual([{ items: [] }, { items: [], isLost: true }]);
     removeStore();
     expect([
       await api['list-sessions'](),

@@ -796,6 +796,12 @@ test('what was said before a compression is read session by session, from its en
   expect(await page['get-earlier-session-slice']('first')).toBeNull();
 });
 
+test('a conversation that the store has lost isn’t an empty one', async () => {
+  engine.session('empty');
+  const read = (id: string) => page['get-session-messages-slice'](id);
+  expect([await read('empty'), await read('lost')]).toEqual([{ items: [] }, { items: [], isLost: true }]);
+});
+
 test('slices from the end are together the whole conversation, with all that the application adds to it', async () => {
   engine.session('long');
   engine.db.exec('BEGIN');

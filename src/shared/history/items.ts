@@ -184,6 +184,8 @@ export interface HistorySlice {
   items: HistoryItem[];
   /** Missing when the conversation begins here. */
   earlier?: HistoryCursor;
+  /** Nothing of it is stored, not even that it began. */
+  isLost?: true;
 }
 
 /** Some turns that a conversation had before it was compressed. Each compression has left a session of its own. */

@@ -34,9 +34,9 @@ async function readHistory(
 ): Promise<HistorySlice> {
   const db = getDbConnection(true, profile);
   if (!db && hasStore(profile)) throw new Error('session-store-unavailable');
-  if (!db) return { items: [] };
+  if (!db) return { items: [], isLost: true };
   // One view of the store, and nothing of it is needed after the first wait.
-  const { range, items, images, overlays } = inTransaction(db, 'read', () => {
+  const { range, items, images, overlays, isKnown } = inTransaction(db, 'read', () => {
     const range = rangeOf(db);
     const rows = readMessageRows(db, sessionId, range);
     const previews = readPreviews(db, sessionId, rows, imageRoom);
@@ -45,6 +45,7 @@ async function readHistory(
       !!db.prepare('SELECT 1 FROM messages WHERE id = ? AND session_id = ?').get(id, sessionId);
     return {
       range,
+      isKnown: rows.length > 0 || !!db.prepare('SELECT 1 FROM sessions WHERE id = ?').get(sessionId),
       items: expandRowsToHistory(rows, sessionId, localHistoryContentSource(profile), previews),
       images: loadPromptImageAttachments(db, sessionId, range.first || range.end ? ids : undefined),
       overlays: overlaysWithin(loadSessionOverlays(db, sessionId, profile), range, ids, isStored),
@@ -53,8 +54,10 @@ async function readHistory(
   const room = createImageRoom(imageRoom);
   const shown = await mergeStoredPromptImageAttachments(items, images, profile, room);
   const continuation = overlays.continuation.toReversed().map(room.fit).reverse();
+  const all = mergeSessionOverlays(shown, { ...overlays, continuation });
   return {
-    items: mergeSessionOverlays(shown, { ...overlays, continuation }),
+    items: all,
+    ...(all.length === 0 && !isKnown && { isLost: true }),
     ...(range.first && { earlier: { ...range.first, imageRoom: room.left() } }),
   };
 }

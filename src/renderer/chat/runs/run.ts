@@ -50,6 +50,8 @@ export class ChatRunActivity {
 export interface StoredRows {
   rows: readonly ChatMessage[];
   earlier?: () => Promise<StoredRows>;
+  /** The store doesn't have the conversation any more. */
+  isLost?: true;
 }
 
 /** An engine by its name. Without one it is that of the first connection, whose settings aren't read yet. */

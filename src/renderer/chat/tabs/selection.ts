@@ -16,7 +16,7 @@ import {
 } from '../runs/index.ts';
 import type { TabsState, TabsView } from './state.ts';
 import { readStoredRows } from './stored-rows.ts';
-import type { ChatTabsDeps, RestoreRequest, SessionMetadata } from './types.ts';
+import type { ChatTabsDeps, FailedRestore, RestoreRequest, SessionMetadata } from './types.ts';
 
 /** What the user wants to look at: a tab, or a conversation that is to get one. */
 interface Choice {
@@ -176,7 +176,9 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     state.change({
       runs: seed ? patchRun(runs, runId, remountHistory(seed)) : runs,
       activeRunId: runId,
-      restoreError: null,
+      // Its draft is still there. One without a name was never stored, and one that was cut off may be stored yet.
+      restoreError:
+        seed?.isLost && (run.title || run.firstMessageTitle) && !run.cutOff ? lost({ kind: 'run', runId }) : null,
     });
     deps.setActiveProfile(now.profile);
     return true;
@@ -262,6 +264,10 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       const wasAway = request.kind === 'run' && state.scrollPositions.get(request.runId)?.atBottom === false;
       const [stored] = await Promise.all([readStoredRows(deps, sessionId, profile, wasAway ? Infinity : 1), also]);
       if (!isCurrent()) return undefined;
+      if (stored.isLost && request.kind === 'session') {
+        state.change({ restoreError: lost(request) });
+        return undefined;
+      }
       console.info('[chat-tabs] restore-succeeded');
       return stored;
     } catch (failure) {
@@ -272,6 +278,14 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       if (own.isLatest()) state.change(NOTHING_READ);
     }
   }
+
+  /** Another try finds nothing either. */
+  const lost = (request: RestoreRequest): FailedRestore => ({
+    ...request,
+    connection: deps.historyConnection(),
+    reason: t('errors.chatLost'),
+    isFinal: true,
+  });
 
   /** Gives a tab whose page broke down a new one, with what is stored of its conversation. */
   async function reviveRun(runId: string): Promise<void> {
@@ -324,8 +338,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const source = failed?.kind === 'run' ? state.find(failed.runId) : failed;
     if (!failed || !source?.sessionId) return;
     const isCurrent = () => failed.connection === deps.historyConnection();
-    if (failed.kind === 'run' && isCurrent() && !isSameEngine(state.find(failed.runId)?.engine, failed.connection))
-      return;
+    if (failed.isFinal && isCurrent()) return;
     const readable =
       isCurrent() &&
       (await deps.readHistory(source.sessionId, source.profile).then(

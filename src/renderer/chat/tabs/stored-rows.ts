@@ -19,8 +19,9 @@ export function readStoredRows(
     let cursor = from;
     do {
       if (!isSameEngine(connection, deps.historyConnection())) throw new Error('engine-changed');
-      const { items, earlier } = await deps.readHistory(sessionId, profile, cursor);
+      const { items, earlier, isLost } = await deps.readHistory(sessionId, profile, cursor);
       rows = [...dbItemsToChatMessages(items, { restored: cursor === undefined }), ...rows];
+      if (isLost) return { rows, isLost };
       cursor = earlier;
     } while (cursor && rows.length < atLeast);
     return { rows, earlier: cursor && (() => read(cursor, 1)) };

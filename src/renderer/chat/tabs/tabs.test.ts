@@ -1,7 +1,7 @@
 import { act, render } from '@testing-library/react';
 import { createElement } from 'react';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { HistoryItem } from '../../../shared/history/items.ts';
+import type { HistoryItem, HistorySlice } from '../../../shared/history/items.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { setLocale } from '../../i18n/index.ts';
 import { Toasts } from '../../ui/index.ts';
@@ -17,7 +17,12 @@ const stored = (text: string): HistoryItem[] => [
 ];
 
 function createWindow() {
-  const reads: { sessionId: string; answer(items: HistoryItem[]): Promise<void>; fail(): Promise<void> }[] = [];
+  const reads: {
+    sessionId: string;
+    answer(items: HistoryItem[]): Promise<void>;
+    lack(): Promise<void>;
+    fail(): Promise<void>;
+  }[] = [];
   const connection = { mode: 'local' as const, identity: 'a' };
   const layout = { profile: 'default', connection, latest: {} as Record<string, string> };
   const tabs = createChatTabs({
@@ -29,12 +34,16 @@ function createWindow() {
     historyConnection: () => layout.connection,
     latestSession: async (id) => layout.latest[id] ?? id,
     readHistory(sessionId) {
-      const { promise, resolve, reject } = Promise.withResolvers<HistoryItem[]>();
+      const { promise, resolve, reject } = Promise.withResolvers<HistorySlice>();
       const settled = async () => void (await vi.advanceTimersByTimeAsync(0));
       reads.push({
         sessionId,
         answer(items) {
-          resolve(items);
+          resolve({ items });
+          return settled();
+        },
+        lack() {
+          resolve({ items: [], isLost: true });
           return settled();
         },
         fail() {
@@ -42,7 +51,7 @@ function createWindow() {
           return settled();
         },
       });
-      return promise.then((items) => ({ items }));
+      return promise;
     },
   });
   const open = async (sessionId: string, title = sessionId) => {
@@ -129,6 +138,16 @@ describe('opening a stored conversation', () => {
     void tabs.handleResumeSession('old');
     await reads[3]?.answer(stored('1'));
     expect([titles(), active()?.title]).toEqual([['One', 'Two'], 'One']);
+  });
+
+  test('that the store has lost gets no tab, but a word; one that is empty opens', async () => {
+    const { tabs, reads, titles } = createWindow();
+    void tabs.handleResumeSession('s1', undefined, { title: 'One' });
+    await reads[0]?.lack();
+    expect([titles(), tabs.view().restoreError?.reason]).toEqual([['–'], expect.stringContaining('no longer')]);
+    void tabs.handleResumeSession('s2', undefined, { title: 'Two' });
+    await reads[1]?.answer([]);
+    expect([titles(), tabs.view().restoreError]).toEqual([['Two'], null]);
   });
 
   test('that cannot be read leaves the tabs alone and offers another try', async () => {
@@ -265,6 +284,14 @@ describe('a tab whose page was dropped', () => {
     layout.connection = { mode: 'local', identity: 'b' };
     tabs.handleRunResumed(runOf('f'));
     expect(['e', 'f'].map((it) => tabs.isOfOtherEngine(runOf(it)))).toEqual([true, false]);
+  });
+
+  test('says so when the store has lost it, and keeps its draft at hand', async () => {
+    const { tabs, reads, runOf, active } = await sixTabs();
+    void tabs.handleActivateRun(runOf('a'));
+    await reads.at(-1)?.lack();
+    await tabs.retryOnceReadable();
+    expect([active()?.title, tabs.view().restoreError?.reason]).toEqual(['a', expect.stringContaining('no longer')]);
   });
 
   test('loses to a tab chosen meanwhile, even when its read fails', async () => {

@@ -25,6 +25,7 @@ export const errorsEn = {
   conversationMissing: 'The earlier chat was not found. This message was not sent; please retry.',
   otherEngine:
     'This chat belongs to the engine that was connected before, so the message was not sent. To go on with it, connect to that engine again; or start a new chat here.',
+  chatLost: 'The engine no longer has this conversation. It may have been deleted elsewhere.',
   otherEngineChat:
     'This chat belongs to the engine that was connected before. To go on with it, connect to that engine again.',
   folderUnavailable:

@@ -20,6 +20,7 @@ export const errorsZh = {
   notResumed: '未能恢复当前会话连接，这条消息没有发出。请重试。',
   conversationMissing: '未找到原会话，这条消息没有发出。请重试。',
   otherEngine: '此会话属于之前连接的引擎，这条消息没有发出。如需继续，请重新连接那个引擎；也可以在这里新建会话。',
+  chatLost: '引擎中已没有此会话，可能已在别处删除。',
   otherEngineChat: '此会话属于之前连接的引擎。如需继续，请重新连接那个引擎。',
   folderUnavailable: '所选目录当前无法使用，这条消息没有发出。请重新选择目录，或解除目录后再发送。',
   modelNotReady: '模型连接尚未准备好，这条消息没有发出。请稍后重试。',

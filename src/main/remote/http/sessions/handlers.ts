@@ -1,5 +1,6 @@
 import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
+import type { HistorySlice } from '../../../../shared/history/items.ts';
 import {
   type CachedSession,
   isSessionSearchScope,
@@ -58,16 +59,17 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
     );
   }
 
-  async function readHistory(sessionId: string, profile?: string) {
+  async function readHistory(sessionId: string, profile?: string): Promise<HistorySlice> {
     const target = httpTarget(profile);
     const source = remoteHistoryContentSource(getConnectionConfig(), target.profile);
-    const items = await remoteGetSessionMessages(target, sessionId, source).catch((error) => {
+    const stored = await remoteGetSessionMessages(target, sessionId, source).catch((error) => {
       // Like the local store for a session that isn't written yet, or no longer.
       const isUnknown = error instanceof RemoteRequestError && error.statusCode === 404 && error.code === 'rejected';
-      if (isUnknown && !error.routeAbsent) return [];
+      if (isUnknown && !error.routeAbsent) return undefined;
       throw error;
     });
-    return applySessionLocalOverlays(sessionId, items, target.profile);
+    const items = applySessionLocalOverlays(sessionId, stored ?? [], target.profile);
+    return { items, ...(!stored && items.length === 0 && { isLost: true }) };
   }
 
   return {
@@ -114,12 +116,12 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
       }
       return filterVisibleSessionSearch(search, { hidden, limit, defaultLimit: 20 });
     },
-    'get-session-messages': readHistory,
+    'get-session-messages': async (id, profile) => (await readHistory(id, profile)).items,
     // The engine gives a conversation only whole, so that is its one slice.
-    'get-session-messages-slice': async (id, profile) => ({ items: await readHistory(id, profile) }),
+    'get-session-messages-slice': readHistory,
     async 'get-earlier-session-slice'(id, profile) {
       const [sessionId] = await remoteEarlierSessions(httpTarget(profile), id);
-      return sessionId ? { sessionId, items: await readHistory(sessionId, profile) } : null;
+      return sessionId ? { sessionId, ...(await readHistory(sessionId, profile)) } : null;
     },
     'get-session-message-content-page': (ref, offset) =>
       getSessionMessageContentPage(ref, offset, getConnectionConfig(), async ({ source, sessionId, messageId }) =>

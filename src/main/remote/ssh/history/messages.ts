@@ -54,7 +54,8 @@ while ids:
     asks = row["role"] == "user" and not row["display_kind"]
     if asked["sliced"] and size >= ${SLICE_BYTES} * (1 if asks else ${LONGEST_TURN}):
         break
-answer({"session": session, "rows": rows[::-1], "oldestUnread": ids[0] if ids else None})
+known = rows or db.execute("SELECT 1 FROM sessions WHERE id = ?", [session]).fetchone()
+answer({"session": session, "rows": rows[::-1], "oldestUnread": ids[0] if ids else None, "isKnown": bool(known)})
 `;
 
 interface Stored {
@@ -63,6 +64,7 @@ interface Stored {
   rows: (StoredMessageRow & { window?: ToolWindow; images?: unknown[] })[];
   /** The id of its first message, when that isn't among the rows. */
   oldestUnread: number | null;
+  isKnown: boolean;
 }
 
 export interface MessagesRequest {
@@ -85,7 +87,7 @@ export async function sshGetSessionMessages(
   const room = createImageRoom(from?.imageRoom);
   const asked = { sessionId, before, sliced, end: from?.id ?? null, imageRoom: room.left() };
   const stored = await readSshArchive<Stored | null>(archive, MESSAGES_PROGRAM, asked);
-  if (!stored?.rows[0]) return { items: [] };
+  if (!stored?.rows[0]) return { items: [], ...(!stored?.isKnown && { isLost: true }) };
 
   const { session, rows, oldestUnread } = stored;
   const expanded = expandRowsToHistory(rows, session, source, previewsOf(rows));
