@@ -11,7 +11,14 @@ import {
 import { isBackendUpdateInFlight, isRemoteMode } from '../engine-state/index.ts';
 import { createSwitchDeps, type RootExit, switchToAccountRoot, switchToOrgRoot } from '../root-switch/index.ts';
 import { accountRootFor, captureRootLease, normalizeOrgId, orgRootFor, readOwner } from '../roots/index.ts';
-import { findOwnRoot, findRoundedRoot, installsOf, switchBlockReason, type WorkParts } from '../sign-in/index.ts';
+import {
+  findOwnRoot,
+  findRoundedRoot,
+  installsOf,
+  mayHideAnother,
+  switchBlockReason,
+  type WorkParts,
+} from '../sign-in/index.ts';
 import type { OrgApi } from './api.ts';
 import { identityPickStatus, spendTicket } from './identity-pick.ts';
 import { readStanding, type Standing } from './standing.ts';
@@ -91,7 +98,7 @@ async function orgRoot(parts: SwitchParts, standing: Standing, orgId: string): P
   if (!access?.ok) return { ...refused('org-access-denied'), reasons: access?.reasons ?? ['membership-left'] };
   const { installRoot, accountId, token } = standing;
   const named = orgRootFor(installRoot, accountId, orgId);
-  if (readOwner(named) !== null) return named;
+  if (readOwner(named) !== null && !mayHideAnother(named, accountId)) return named;
   const rootsOf = (id: string) => [orgRootFor(installRoot, id, orgId)];
   const earlier = await findRoundedRoot(accountId, rootsOf, () => installsOf(token));
   return earlier === 'undecided' ? refused('org-status-unavailable') : (earlier?.root ?? named);

@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { createEngineStore } from '../history/engine-store.fixture.ts';
 import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
 import { ANN, BOB, createMachine, LONG_ID, ROUNDED_ID, readIdsExactly } from './machine.fixture.ts';
 
@@ -92,6 +93,23 @@ describe('an id that no number holds, under which an earlier version has kept a 
     await (await launch()).api.authLogout();
     await (await launch()).signIn(ANN);
     expect((await launch()).shows).toBe(root);
+  });
+
+  test.each([false, true])('also past a new root that hid it, unless something was said there: %s', async (isUsed) => {
+    const { launch, root, rootNamed } = await afterAnUpdate([BOB, ANN]);
+    await (await launch()).api.authLogout();
+    const hiding = `a${LONG_ID}`;
+    const store = createEngineStore(rootNamed(hiding));
+    if (isUsed) store.session('talk');
+    store.close();
+    const owner = { v: 1, kind: 'account', accountId: LONG_ID, claimedAt: '', claimedBy: 'created' };
+    writeFileSync(join(rootNamed(hiding), OWNER_FILE), JSON.stringify(owner));
+    for (let time = 0; time < 2; time++) {
+      await (await launch()).signIn(ANN);
+      const inside = await launch();
+      expect(inside.shows).toBe(isUsed ? hiding : root);
+      await inside.api.authLogout();
+    }
   });
 
   test('a sign-in leads there, but not that of somebody else with the same number', async () => {

@@ -1,4 +1,6 @@
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { fetchMe, readPersistedSession } from '../accounts/index.ts';
 import { parseEnv } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -24,10 +26,11 @@ export async function findOwnRoot(
 ): Promise<{ root: string } | 'undecided' | null> {
   // The name says whose it is. Without any owner file it may only be left from a switch that failed.
   const named = accountRootFor(installRoot, accountId);
-  if (readOwner(named) !== null) return { root: named };
+  const isNamed = readOwner(named) !== null;
+  if (isNamed && !mayHideAnother(named, accountId)) return { root: named };
 
   const rounded = await findRoundedRoot(accountId, (id) => [accountRootFor(installRoot, id), installRoot], askInstalls);
-  if (rounded) return rounded;
+  if (rounded || isNamed) return rounded ?? { root: named };
 
   const owner = readOwner(installRoot);
   const claimant = ownerAccountId(owner);
@@ -60,6 +63,23 @@ export async function findRoundedRoot(
     if (proven) return proven;
   }
   return null;
+}
+
+/** For a day, such accounts were given a new root. One in which nothing was said yet gives way to the old one. */
+export const mayHideAnother = (root: string, accountId: string): boolean =>
+  roundedId(accountId) !== undefined && !hasConversations(root);
+
+/** In doubt it has. An agent that somebody made counts as much. */
+function hasConversations(root: string): boolean {
+  const file = join(root, 'state.db');
+  try {
+    if (existsSync(join(root, 'profiles')) && readdirSync(join(root, 'profiles')).length > 0) return true;
+    if (!existsSync(file)) return false;
+    using store = new DatabaseSync(file, { readOnly: true });
+    return store.prepare('SELECT 1 FROM sessions LIMIT 1').get() !== undefined;
+  } catch (error) {
+    return !/no such table/.test(String(error));
+  }
 }
 
 export const isRoundedId = (stored: string | null, accountId: string): boolean =>
