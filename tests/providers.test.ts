@@ -107,8 +107,8 @@ test('a wrong key is told in plain words and leads back to its field; with the r
   await done();
 
   await sayInNewChat('Is it open?');
-  await sees('提供商拒绝了这个模型的 Key');
-  await press('检查 Key');
+  await sees('提供商拒绝了这个模型的密钥');
+  await press('检查密钥');
   await expect.poll(() => app.page.locator('input:focus').inputValue()).toBe('wrong');
   await app.page.keyboard.type('practice-key');
   await done();

@@ -120,7 +120,7 @@ test('what the agent asks for is asked of the user, and a secret is in no file',
 
 test('a command is approved only once its end was in sight, also by keyboard', async () => {
   await say('Third !approve:400');
-  await page.getByText('看到请求末尾后才能批准').waitFor();
+  await page.getByText('滚动到请求末尾后才能批准').waitFor();
   await say('/approve');
   await page.locator('.toast').getByText('批准').waitFor();
   await page.locator('.approval pre').press('End');

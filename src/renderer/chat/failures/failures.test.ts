@@ -51,7 +51,7 @@ test.each([
   ['APIConnectionError: [Errno -2]', '连不上这个模型。请检查网络后重新运行任务。（APIConnectionError: [Errno -2]）'],
   [
     'HTTP 401: {"error":{"message":"Wrong key"}}',
-    '提供商拒绝了这个模型的 Key。请检查 Key，或换一个模型。（HTTP 401: Wrong key）',
+    '提供商拒绝了这个模型的密钥。请检查密钥，或换一个模型。（HTTP 401: Wrong key）',
   ],
   ['Waits for Li Ming', 'Waits for Li Ming'],
 ])('a task that ended with %s', (error, words) => expect(taskFailure(error)).toBe(words));

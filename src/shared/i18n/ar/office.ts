@@ -27,7 +27,7 @@ export const officeAr = {
   close: 'إغلاق',
   cannotLoadKavrin: 'تعذّر تحميل Kavrin',
   startingKavrinService: 'جارٍ تشغيل خدمة Kavrin...',
-  clickToStart: 'انقر على «تشغيل» لتشغيل Kavrin',
+  clickToStart: 'انقر على «Start» لتشغيل Kavrin',
   setupDesc1: 'Kavrin بيئة ثلاثية الأبعاد لوكلاء Quorvel، تشاهدهم فيها يعملون في مكتب تفاعلي.',
   setupDesc2: 'انقر أدناه لتنزيل Kavrin وإعداده. سيُنسخ المستودع وتُثبَّت كل التبعيات.',
   statusLabel: 'الحالة',

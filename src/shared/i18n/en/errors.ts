@@ -80,7 +80,7 @@ export const errorsEn = {
   },
   dailyLimit: 'Today’s free credit is used up. It is back at 00:00 (Beijing time).',
   gatewayRefused:
-    'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Check API_SERVER_KEY under Settings → Connection.',
+    'The gateway on this computer refused the local key API_SERVER_KEY. Your account and your model provider have nothing to do with it. Generate a new key under Management → Gateway.',
   relayRefused:
     'The model service refused your sign-in. Quorvel’s own models need no key of yours: sign in again, or wait a moment if you have just topped up.',
   relayDenied: 'Quorvel’s model service refused this request: {{reason}}',

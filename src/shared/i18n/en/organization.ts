@@ -70,7 +70,7 @@ export const organizationEn = {
     suspended: 'Your use of the organization is suspended',
     left: 'You are no longer a member',
     noGrant: 'An administrator hasn’t granted you the use of models yet',
-    unknown: 'The organization isn’t available; contact its administrator',
+    unknown: 'The organization isn’t available',
     separator: '. ',
   },
   refusals: {

@@ -60,7 +60,7 @@ export const skillsEn = {
   updatedNotice: 'Updated “{{name}}” to v{{version}}',
   removedNotice: 'Removed “{{name}}” from {{profile}}',
   restartRequired: 'Restart Quorvel to apply the plugin changes',
-  unifiedLocation: 'Skills are now in Workspaces · Skills',
+  unifiedLocation: 'Skills are now in Work scenarios · Skills',
   goToSkills: 'Go to skills',
   title: 'Skills',
   subtitle: 'Extend your agent with reusable skills and workflows',

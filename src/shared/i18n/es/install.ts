@@ -16,7 +16,7 @@ export const installEs = {
   confirmFresh: 'No hay ninguna instalación aquí; se hará una nueva.',
   confirmUpdate: 'Aquí ya hay una instalación de Quorvel; se actualizará a la última versión.',
   confirmReplace:
-    'Aquí hay una carpeta que no es una instalación válida de Quorvel; al instalar se eliminará y se reemplazará.',
+    'Aquí hay una carpeta que no es una instalación válida de Quorvel; al instalar se reemplazará. Su contenido no se elimina: pasa a una carpeta contigua.',
   confirmNotInherited: 'Si instalaste Quorvel en otro lugar o desde la línea de comandos, no se transferirá.',
   confirmInstallBtn: 'Instalar Quorvel',
   useExistingBtn: 'Usar una instalación existente',

@@ -20,7 +20,7 @@ export const officeEs = {
   close: 'Cerrar',
   cannotLoadKavrin: 'No se puede cargar Kavrin',
   startingKavrinService: 'Iniciando el servicio Kavrin...',
-  clickToStart: 'Pulsa «Iniciar» para ejecutar Kavrin',
+  clickToStart: 'Pulsa «Start» para ejecutar Kavrin',
   setupDesc1: 'Kavrin es un entorno 3D donde ves a tus agentes de Quorvel trabajar en una oficina interactiva.',
   setupDesc2:
     'Pulsa abajo para descargar y configurar Kavrin. Se clonará el repositorio y se instalarán las dependencias.',

@@ -15,7 +15,8 @@ export const installHe = {
   confirmLocationLabel: '\u200fQuorvel יותקן במיקום:',
   confirmFresh: 'לא נמצאה כאן התקנה קיימת — יותקן עותק חדש.',
   confirmUpdate: 'יש כאן התקנה של Quorvel — היא תעודכן לגרסה האחרונה.',
-  confirmReplace: 'יש כאן תיקייה שאינה התקנה תקינה של Quorvel — ההתקנה תמחק ותחליף אותה.',
+  confirmReplace:
+    'יש כאן תיקייה שאינה התקנה תקינה של Quorvel — ההתקנה תחליף אותה. התוכן לא יימחק, אלא יועבר לתיקייה סמוכה.',
   confirmNotInherited: 'התקנה של Quorvel במקום אחר או משורת הפקודה לא תועבר לכאן.',
   confirmInstallBtn: 'התקנת Quorvel',
   useExistingBtn: 'שימוש בהתקנה קיימת',

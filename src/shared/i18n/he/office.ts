@@ -27,7 +27,7 @@ export const officeHe = {
   close: 'סגירה',
   cannotLoadKavrin: 'לא ניתן לטעון את Kavrin',
   startingKavrinService: 'מפעיל את שירות Kavrin...',
-  clickToStart: 'לחצו על "הפעלה" כדי להריץ את Kavrin',
+  clickToStart: 'לחצו על "Start" כדי להריץ את Kavrin',
   setupDesc1: '\u200fKavrin היא סביבה תלת־ממדית שבה רואים את סוכני Quorvel עובדים במשרד אינטראקטיבי.',
   setupDesc2: 'לחצו למטה כדי להוריד ולהגדיר את Kavrin. המאגר ישוכפל וכל התלויות יותקנו.',
   statusLabel: 'מצב',

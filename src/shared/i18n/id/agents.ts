@@ -21,7 +21,7 @@ export const agentsId = {
   gatewayOff: 'Gateway mati',
   colProfile: 'Profil',
   colModel: 'Model',
-  colStatus: 'Status',
+  colStatus: 'Gateway',
   colActions: 'Tindakan',
   chat: 'Obrolan',
   deleteConfirm: 'Hapus?',

@@ -15,7 +15,8 @@ export const installId = {
   confirmLocationLabel: 'Quorvel akan dipasang di:',
   confirmFresh: 'Tidak ada pemasangan di sini — salinan baru akan dipasang.',
   confirmUpdate: 'Quorvel sudah terpasang di sini — akan diperbarui ke versi terbaru.',
-  confirmReplace: 'Ada folder di sini yang bukan pemasangan Quorvel yang valid — folder itu akan dihapus dan diganti.',
+  confirmReplace:
+    'Ada folder di sini yang bukan pemasangan Quorvel yang valid — folder itu akan diganti. Isinya tidak dihapus, tetapi dipindahkan ke folder di sebelahnya.',
   confirmNotInherited: 'Quorvel yang dipasang di tempat lain atau lewat baris perintah tidak akan dipindahkan.',
   confirmInstallBtn: 'Pasang Quorvel',
   useExistingBtn: 'Gunakan pemasangan yang ada',

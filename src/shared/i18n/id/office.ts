@@ -20,7 +20,7 @@ export const officeId = {
   close: 'Tutup',
   cannotLoadKavrin: 'Tidak dapat memuat Kavrin',
   startingKavrinService: 'Memulai layanan Kavrin...',
-  clickToStart: 'Klik "Mulai" untuk menjalankan Kavrin',
+  clickToStart: 'Klik "Start" untuk menjalankan Kavrin',
   setupDesc1: 'Kavrin adalah lingkungan 3D untuk melihat agen Quorvel Anda bekerja di kantor interaktif.',
   setupDesc2:
     'Klik di bawah untuk mengunduh dan menyiapkan Kavrin. Repositori akan dikloning dan semua dependensi dipasang.',

@@ -15,7 +15,8 @@ export const installJa = {
   confirmLocationLabel: 'Quorvel のインストール先：',
   confirmFresh: '既存のインストールがないため、新規にインストールします。',
   confirmUpdate: '既存の Quorvel を最新バージョンに更新します。',
-  confirmReplace: '有効な Quorvel ではないフォルダーがあります。インストールすると削除され、置き換えられます。',
+  confirmReplace:
+    '有効な Quorvel ではないフォルダーがあります。インストールすると置き換えられます。中身は削除されず、隣のフォルダーに移されます。',
   confirmNotInherited: '別の場所やコマンドラインでインストールした Quorvel は引き継がれません。',
   confirmInstallBtn: 'Quorvel をインストール',
   useExistingBtn: '既存のインストールを使う',

@@ -20,7 +20,7 @@ export const officeJa = {
   close: '閉じる',
   cannotLoadKavrin: 'Kavrin を読み込めません',
   startingKavrinService: 'Kavrin サービスを起動中...',
-  clickToStart: '「開始」をクリックして Kavrin を実行',
+  clickToStart: '「Start」をクリックして Kavrin を実行',
   setupDesc1: 'Kavrin は、Quorvel のエージェントが働く様子をインタラクティブなオフィスで見られる 3D 環境です。',
   setupDesc2: '下をクリックすると、リポジトリを複製し、依存関係をインストールして Kavrin をセットアップします。',
 };

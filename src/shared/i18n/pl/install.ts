@@ -15,7 +15,8 @@ export const installPl = {
   confirmLocationLabel: 'Quorvel zostanie zainstalowany w:',
   confirmFresh: 'Nie znaleziono tu instalacji — zostanie utworzona nowa.',
   confirmUpdate: 'Jest tu już Quorvel — zostanie zaktualizowany do najnowszej wersji.',
-  confirmReplace: 'Jest tu folder, który nie jest prawidłową instalacją Quorvel — zostanie usunięty i zastąpiony.',
+  confirmReplace:
+    'Jest tu folder, który nie jest prawidłową instalacją Quorvel — zostanie zastąpiony. Jego zawartość nie zostanie usunięta, lecz trafi do folderu obok.',
   confirmNotInherited: 'Quorvel zainstalowany gdzie indziej lub z wiersza poleceń nie zostanie przeniesiony.',
   confirmInstallBtn: 'Zainstaluj Quorvel',
   useExistingBtn: 'Użyj istniejącej instalacji',

@@ -20,7 +20,7 @@ export const officePl = {
   close: 'Zamknij',
   cannotLoadKavrin: 'Nie można wczytać Kavrin',
   startingKavrinService: 'Uruchamianie usługi Kavrin...',
-  clickToStart: 'Kliknij „Uruchom”, aby włączyć Kavrin',
+  clickToStart: 'Kliknij „Start”, aby włączyć Kavrin',
   setupDesc1: 'Kavrin to środowisko 3D, w którym widzisz agentów Quorvel przy pracy w interaktywnym biurze.',
   setupDesc2:
     'Kliknij poniżej, aby pobrać i skonfigurować Kavrin. Repozytorium zostanie sklonowane, a zależności zainstalowane.',

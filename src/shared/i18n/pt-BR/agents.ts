@@ -23,7 +23,7 @@ export const agentsPt = {
   gatewayOff: 'Gateway desligado',
   colProfile: 'Perfil',
   colModel: 'Modelo',
-  colStatus: 'Status',
+  colStatus: 'Gateway',
   colActions: 'Ações',
   chat: 'Conversar',
   deleteConfirm: 'Excluir?',

@@ -15,7 +15,8 @@ export const installPt = {
   confirmLocationLabel: 'O Quorvel será instalado em:',
   confirmFresh: 'Não há nenhuma instalação aqui — será feita uma nova.',
   confirmUpdate: 'Já existe uma instalação do Quorvel aqui — será atualizada para a versão mais recente.',
-  confirmReplace: 'Há uma pasta aqui que não é uma instalação válida do Quorvel — ela será excluída e substituída.',
+  confirmReplace:
+    'Há uma pasta aqui que não é uma instalação válida do Quorvel — ela será substituída. O conteúdo não é excluído: vai para uma pasta ao lado.',
   confirmNotInherited: 'Se você instalou o Quorvel em outro lugar ou pela linha de comando, ele não será transferido.',
   confirmInstallBtn: 'Instalar o Quorvel',
   useExistingBtn: 'Usar uma instalação existente',

@@ -20,7 +20,7 @@ export const officePt = {
   close: 'Fechar',
   cannotLoadKavrin: 'Não é possível carregar o Kavrin',
   startingKavrinService: 'Iniciando o serviço Kavrin...',
-  clickToStart: 'Clique em "Iniciar" para executar o Kavrin',
+  clickToStart: 'Clique em "Start" para executar o Kavrin',
   setupDesc1:
     'O Kavrin é um ambiente 3D em que você vê seus agentes do Quorvel trabalhando em um escritório interativo.',
   setupDesc2:

@@ -22,7 +22,7 @@ export const agentsPtPt = {
   gatewayOff: 'Gateway desligado',
   colProfile: 'Perfil',
   colModel: 'Modelo',
-  colStatus: 'Estado',
+  colStatus: 'Gateway',
   colActions: 'Ações',
   chat: 'Conversar',
   deleteConfirm: 'Eliminar?',

@@ -15,7 +15,8 @@ export const installPtPt = {
   confirmLocationLabel: 'O Quorvel será instalado em:',
   confirmFresh: 'Não há nenhuma instalação aqui — será feita uma nova.',
   confirmUpdate: 'Já existe uma instalação do Quorvel aqui — será atualizada para a versão mais recente.',
-  confirmReplace: 'Existe aqui uma pasta que não é uma instalação válida do Quorvel — será eliminada e substituída.',
+  confirmReplace:
+    'Existe aqui uma pasta que não é uma instalação válida do Quorvel — será substituída. O conteúdo não é eliminado: passa para uma pasta ao lado.',
   confirmNotInherited: 'Se instalou o Quorvel noutro local ou pela linha de comandos, este não será transferido.',
   confirmInstallBtn: 'Instalar o Quorvel',
   useExistingBtn: 'Usar uma instalação existente',

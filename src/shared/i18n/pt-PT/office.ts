@@ -20,7 +20,7 @@ export const officePtPt = {
   close: 'Fechar',
   cannotLoadKavrin: 'Não é possível carregar o Kavrin',
   startingKavrinService: 'A iniciar o serviço Kavrin...',
-  clickToStart: 'Clique em "Iniciar" para executar o Kavrin',
+  clickToStart: 'Clique em "Start" para executar o Kavrin',
   setupDesc1: 'O Kavrin é um ambiente 3D onde vê os seus agentes do Quorvel a trabalhar num escritório interativo.',
   setupDesc2:
     'Clique abaixo para transferir e configurar o Kavrin. O repositório será clonado e as dependências instaladas.',

@@ -14,7 +14,7 @@ export const settingsPtPt = {
     connection: 'Ligação',
     network: 'Rede',
     data: 'Dados',
-    about: 'Acerca e atualizações',
+    about: 'Sobre e atualizações',
     community: 'Comunidade',
     logs: 'Registos e diagnóstico',
     groups: {

@@ -15,7 +15,8 @@ export const installTr = {
   confirmLocationLabel: 'Quorvel şuraya kurulacak:',
   confirmFresh: 'Burada kurulum bulunamadı; yeni bir kopya kurulacak.',
   confirmUpdate: 'Burada bir Quorvel kurulumu var; en son sürüme güncellenecek.',
-  confirmReplace: 'Burada geçerli bir Quorvel kurulumu olmayan bir klasör var; kurulum onu silip değiştirecek.',
+  confirmReplace:
+    'Burada geçerli bir Quorvel kurulumu olmayan bir klasör var; kurulum onun yerini alacak. İçindekiler silinmez, yandaki bir klasöre taşınır.',
   confirmNotInherited: 'Başka bir yere veya komut satırından kurduğunuz Quorvel aktarılmaz.',
   confirmInstallBtn: 'Quorvel’i kur',
   useExistingBtn: 'Mevcut kurulumu kullan',

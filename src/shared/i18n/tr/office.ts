@@ -20,7 +20,7 @@ export const officeTr = {
   close: 'Kapat',
   cannotLoadKavrin: 'Kavrin yüklenemiyor',
   startingKavrinService: 'Kavrin hizmeti başlatılıyor...',
-  clickToStart: 'Kavrin’i çalıştırmak için "Başlat"a tıklayın',
+  clickToStart: 'Kavrin’i çalıştırmak için "Start"a tıklayın',
   setupDesc1: 'Kavrin, Quorvel ajanlarınızı etkileşimli bir ofiste çalışırken izlediğiniz bir 3B ortamdır.',
   setupDesc2: 'Kavrin’i indirip kurmak için aşağıya tıklayın. Depo kopyalanır ve tüm bağımlılıklar kurulur.',
 };

@@ -58,11 +58,11 @@ export const errorsZh = {
   },
   dailyLimit: '今日免费额度已用完,次日 00:00(北京时间)恢复。',
   gatewayRefused:
-    '网关认证失败:桌面无法通过本机网关的鉴权。这是本地凭据 API_SERVER_KEY 的问题,与你的账号和模型提供商无关 —— 请到「设置 → 连接」检查 API_SERVER_KEY。',
+    '这台电脑上的网关拒绝了本机密钥 API_SERVER_KEY，与你的账号和模型提供商无关。请在“管理 → 网关”中生成新密钥。',
   relayRefused:
     '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。',
   relayDenied: 'Quorvel 的模型服务拒绝了这次请求：{{reason}}',
-  relayTokenEnded: '模型服务不再接受这台电脑的登录凭据，Quorvel 正在获取新的凭据，无需你填写 Key。',
+  relayTokenEnded: '模型服务不再接受这台电脑的登录凭据，Quorvel 正在获取新的凭据，无需你填写密钥。',
   relayTokenReplaced: 'Quorvel 已更新模型服务的登录凭据，请重新发送这条消息。',
   relayTokenSilent:
     '模型服务不再接受这台电脑的登录凭据，而账号服务没有响应，暂时无法获取新的凭据。请检查网络后重新发送。',

@@ -93,7 +93,7 @@ export const gatewayZh = {
   missing: '还需填写：{{fields}}',
   setupFirst: '启用此平台前，请先设置凭据',
   strongWarning: '请谨慎操作',
-  riskDesc: '{{name}}会允许此消息平台调用敏感的本机工具。请只对可信的私密频道和已知用户启用。',
+  riskDesc: '启用“{{name}}”后，此消息平台可以使用敏感的本机工具。请只对可信的私密频道和已知用户启用。',
   enableAnyway: '仍然启用',
   platformDisabled: '{{name}} 已停用。请先启用，再重启网关。',
   states: {
@@ -178,7 +178,7 @@ export const gatewayZh = {
   chinaPlatforms: '国内平台',
   otherPlatforms: '其他平台',
   scan: '扫码登录',
-  signInFailed: '登录失败',
+  signInFailed: '未给出原因。',
   secretSaved: '已保存，输入可替换',
   keepSaved: '保留已保存的值',
   apiServerRequired: 'Quorvel 自身需要 API 服务器及其密钥。',

@@ -13,9 +13,11 @@ export const installZh = {
   copied: '已复制！',
   confirmTitle: '安装之前',
   confirmLocationLabel: 'Quorvel 将安装到：',
-  confirmFresh: '这里没有已有的安装，将全新安装。',
-  confirmUpdate: '这里已有 Quorvel，将更新到最新版本。聊天和设置保持不变；你放在该文件夹中的文件会移到它旁边保留。',
-  confirmReplace: '这里有一个文件夹，但不是有效的 Quorvel 安装；安装会替换它。其中的内容会移到旁边保留，不会删除。',
+  confirmFresh: '这里还没有安装 Quorvel，将全新安装。',
+  confirmUpdate:
+    '这里已有 Quorvel，将更新到最新版本。聊天和设置保持不变；你放在该文件夹中的文件会移到旁边的另一个文件夹。',
+  confirmReplace:
+    '这里有一个文件夹，但不是有效的 Quorvel 安装；安装会替换它。原有内容不会删除，会移到旁边的另一个文件夹。',
   confirmNotInherited: '此前在别处或通过命令行安装的 Quorvel 不会沿用。',
   confirmInstallBtn: '安装 Quorvel',
   useExistingBtn: '使用已有的安装',
@@ -85,7 +87,7 @@ export const installZh = {
     'root-locked': '数据空间在此期间发生了变化，请重试。',
     'profile-busy': '无法暂停档案，未导入任何内容。请稍后重试。',
     'archive-unusable': '该文件不是完整的备份，未做任何更改。',
-    'backup-changed': '确认之后，文件或本机的档案发生了变化，未导入任何内容。请重新选择文件。',
+    'backup-changed': '在你确认期间，文件或本机的档案发生了变化，未导入任何内容。请重新选择文件。',
     'folder-shared': '它在本机的文件夹属于另一个档案。',
     'disk-full': '磁盘空间不足。请清理出一些空间后重试。',
     'nothing-to-migrate': '未找到 OpenClaw 安装。',

@@ -1,9 +1,9 @@
 export const memoryZh = {
   title: '记忆',
   subtitle: 'Quorvel 跨对话记住的关于你和你的环境的内容。',
-  sessions: '会话',
+  sessions: '个对话',
   messages: '消息',
-  memories: '记忆',
+  memories: '条记忆',
   providersTitle: '提供商',
   agentMemory: '助手记忆',
   userProfile: '用户资料',

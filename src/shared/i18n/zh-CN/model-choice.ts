@@ -1,6 +1,6 @@
 export const modelChoiceZh = {
   title: '选择模型',
-  noMatch: '没有叫这个名字的已保存模型。',
+  noMatch: '已保存的模型中没有这个名称。',
   noneSaved: '还没有保存的模型。可以在下方输入模型名称。',
   useName: '使用“{{name}}”',
   isDefault: '此档案的默认模型',
@@ -26,7 +26,7 @@ export const modelChoiceZh = {
     'dashboard-transport': '“启动引擎”这一步',
     'dashboard-session-create': '“建立测试对话”这一步',
     'dashboard-session-info': '“等待引擎报告模型”这一步',
-    'dashboard-route-mismatch': '最后的核对（引擎报告了另一个模型或地址）',
+    'dashboard-route-mismatch': '“最后核对”这一步（引擎报告了另一个模型或地址）',
   },
   recovery: {
     none: '无需操作',

@@ -70,7 +70,7 @@ export const organizationZh = {
     suspended: '你在该组织的使用已被停用',
     left: '你已不在该组织',
     noGrant: '管理员尚未给你开通使用资格',
-    unknown: '组织当前不可用，请联系组织管理员',
+    unknown: '组织当前不可用',
     separator: '；',
   },
   refusals: {

@@ -1,15 +1,15 @@
 export const providersZh = {
   title: '提供商',
   subtitle: '配置 LLM 提供商、API 密钥和凭据池',
-  checkKey: '检查 Key',
+  checkKey: '检查密钥',
   keyHint: '保存为 {{envVar}}',
-  waitingKeyHint: '随此服务器一起保存，不会发送给其他服务器。服务器不需要 Key 时可留空。',
+  waitingKeyHint: '随此服务器一起保存，不会发送给其他服务器。服务器不需要密钥时可留空。',
   modelHint: '新对话默认使用的模型',
   loadFailed: '无法读取模型设置。',
   poolLoadFailed: '无法读取凭据池。',
   unusedKey: {
-    accountPays: '默认模型（{{model}}）由你的账号付费，没有使用这个 Key。',
-    use: '改用这个 Key',
+    accountPays: '默认模型（{{model}}）由你的账号付费，没有使用这个密钥。',
+    use: '改用这个密钥',
   },
   missing: {
     provider: '请选择提供商',

@@ -1,6 +1,6 @@
 export const welcomeZh = {
   title: '欢迎使用 Quorvel',
-  subtitle: '先给助手安排一个运行的地方。',
+  subtitle: '先选择助手在哪里运行。',
   getStarted: '开始使用',
   installSizeHint: '将安装所需组件（约 2 GB）。',
   offlineInstallSizeHint: '所需组件已随安装包提供，无需下载。',

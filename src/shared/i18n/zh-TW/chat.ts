@@ -10,7 +10,7 @@ export const chatZhTw = {
   send: '傳送',
   searchModels: '搜尋模型...',
   typeModelName: '輸入模型名稱...',
-  setProfileDefault: '設為此代理的預設模型',
+  setProfileDefault: '設為此設定檔的預設模型',
   newChat: '新聊天 (Ctrl/⌘+N)',
   clearChat: '清除聊天',
   justNow: '剛剛',

@@ -15,7 +15,7 @@ export const installZhTw = {
   confirmLocationLabel: 'Quorvel 將安裝至：',
   confirmFresh: '此處沒有現有的安裝，將全新安裝。',
   confirmUpdate: '此處已有 Quorvel，將更新至最新版本。',
-  confirmReplace: '此處的資料夾不是有效的 Quorvel 安裝；安裝時會刪除並取代它。',
+  confirmReplace: '此處的資料夾不是有效的 Quorvel 安裝；安裝時會取代它，其中的內容不會刪除，而是移到旁邊的資料夾。',
   confirmNotInherited: '先前在其他位置或透過命令列安裝的 Quorvel 不會沿用。',
   confirmInstallBtn: '安裝 Quorvel',
   useExistingBtn: '使用現有的安裝',

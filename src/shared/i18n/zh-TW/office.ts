@@ -20,7 +20,7 @@ export const officeZhTw = {
   close: '關閉',
   cannotLoadKavrin: '無法載入 Kavrin',
   startingKavrinService: '正在啟動 Kavrin 服務...',
-  clickToStart: '按一下「啟動」以執行 Kavrin',
+  clickToStart: '按一下「Start」以執行 Kavrin',
   setupDesc1: 'Kavrin 是 3D 視覺化環境，可讓你在互動式辦公室中看到 Quorvel 代理工作。',
   setupDesc2: '按一下下方即可下載並設定 Kavrin，這會複製儲存庫並安裝所有相依套件。',
 };
