@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { ConfigHealthIssue } from '../../shared/engine/config-health.ts';
-import { useI18n } from '../i18n/index.ts';
+import { joined, useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
 import { Banner, Button, Icon } from '../ui/index.ts';
 import type { HealthPage } from './page-store.ts';
@@ -91,9 +91,7 @@ function Finding({ page, issue }: { page: HealthPage; issue: ConfigHealthIssue }
       )}
       {result && (
         <p role="status" className={result.ok ? 'note ok' : 'note bad'}>
-          {result.ok
-            ? result.message || t('diagnose.fix.success')
-            : `${t('diagnose.fix.failure')} ${result.message}`.trim()}
+          {result.ok ? result.message || t('diagnose.fix.success') : joined(t('diagnose.fix.failure'), result.message)}
         </p>
       )}
     </article>

@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { MEMORY_PROVIDER_SETTING } from '../../shared/engine/memory.ts';
-import { useI18n } from '../i18n/index.ts';
+import { gapAfter, useI18n } from '../i18n/index.ts';
 import { Badge, Banner, Button, Empty, Field, IconButton, SecretInput } from '../ui/index.ts';
 import { useSaving } from './use-saving.ts';
 
@@ -25,7 +25,8 @@ export function MemoryProviders({ providers, activeProvider, profile, onRefresh 
   return (
     <div className="stack">
       <p className="soft">
-        {t('memory.providersHint')}{' '}
+        {t('memory.providersHint')}
+        {gapAfter(t('memory.providersHint'))}
         {activeProvider ? (
           <>
             {before}

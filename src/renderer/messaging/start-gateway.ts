@@ -1,4 +1,5 @@
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import { joined } from '../i18n/index.ts';
 import { failureText, type Translate } from './words.ts';
 
 const CAUSES: Record<string, string> = {
@@ -17,12 +18,12 @@ const CAUSES: Record<string, string> = {
 };
 
 function startFailureText({ code, error = '', logPath }: GatewayStartResult, t: Translate): string {
-  const log = logPath && `${t('gateway.checkLog')} ${logPath}`;
+  const log = logPath && joined(t('gateway.checkLog'), logPath);
   // A process was started, and never recorded itself as the gateway.
-  if (log && code === 'owner-unknown') return `${t('gateway.startExited')} ${log}`;
+  if (log && code === 'owner-unknown') return joined(t('gateway.startExited'), log);
   const cause = CAUSES[code ?? error];
   const why = cause ? `${t(`gateway.cause.${cause}`)} (${code ?? error})` : error;
-  return [t('gateway.startFailed'), why, log].filter(Boolean).join(' ');
+  return joined(t('gateway.startFailed'), why, log);
 }
 
 /** Answers what went wrong and what to do about it; nothing when the gateway runs. */

@@ -1,7 +1,7 @@
 import encodeQR from 'qr';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { WeixinCredentials, WeixinQrEvent } from '../../shared/messaging/records.ts';
-import { useI18n } from '../i18n/index.ts';
+import { joined, useI18n } from '../i18n/index.ts';
 import { Banner, Button, Dialog, Spinner } from '../ui/index.ts';
 import { failureText } from './words.ts';
 
@@ -70,9 +70,7 @@ export function WeixinQrModal({ profile, onConfirmed, onClose }: WeixinQrModalPr
       {status === 'qr' && <CodeToScan key={`${step.qrcode_img_content} ${step.expires_in}`} step={step} />}
       {status === 'success' && <Banner tone="ok">{t('gateway.weixinQr.confirmed')}</Banner>}
       {status === 'failed' && (
-        <Banner tone="bad">
-          {t('gateway.weixinQr.failed')} {step.reason || t('gateway.signInFailed')}
-        </Banner>
+        <Banner tone="bad">{joined(t('gateway.weixinQr.failed'), step.reason || t('gateway.signInFailed'))}</Banner>
       )}
     </Dialog>
   );
@@ -102,9 +100,7 @@ function CodeToScan({ step: { qrcode_img_content: text, expires_in } }: { step: 
           <img src={picture} width={208} height={208} alt={t('gateway.weixinQr.imageLabel')} />
         </span>
       )}
-      <p className="num">
-        {t('gateway.weixinQr.scanPrompt')} {countdown !== undefined && `(${countdown}s)`}
-      </p>
+      <p className="num">{joined(t('gateway.weixinQr.scanPrompt'), countdown !== undefined && `(${countdown}s)`)}</p>
     </>
   );
 }

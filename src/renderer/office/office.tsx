@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { KavrinStatus } from '../../shared/office.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
-import { useI18n } from '../i18n/index.ts';
+import { joined, useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Disclosure, Empty, PageFrame } from '../ui/index.ts';
 import { usePolling } from '../use-polling.ts';
@@ -106,9 +106,7 @@ export function Office({ profile, visible }: { profile: string; visible: boolean
         <div className="stack">
           <SoftwareRenderingNotice />
           {status.remoteUrl && (
-            <Banner>
-              {t('office.onSshHost')} {!LOOPBACK.test(address) && t('office.onlyInBrowser')}
-            </Banner>
+            <Banner>{joined(t('office.onSshHost'), !LOOPBACK.test(address) && t('office.onlyInBrowser'))}</Banner>
           )}
           {shown && LOOPBACK.test(address) && (
             <iframe

@@ -1,4 +1,5 @@
 import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
+import { joined } from '../i18n/index.ts';
 
 type Translate = (key: string, values?: Record<string, string>) => string;
 type Failure = Pick<ModelRuntimeTransactionOutcome, 'code' | 'configState' | 'runtimeState'> & {
@@ -31,11 +32,9 @@ export function modelSwitchFailureText(outcome: Failure | undefined, t: Translat
   const key = BY_CODE[code] ?? (configState === 'new' ? 'savedButRuntime' : 'failed');
   const words = { stage: t(`modelChoice.stage.${stage}`), recovery: t(`modelChoice.recovery.${recovery}`) };
   const saysWhatIsSaved = ['portOwner', 'savedButRuntime'].includes(key) || configState === 'unknown';
-  return [
+  return joined(
     t(`chat.modelSwitch.${key}`, words),
     !saysWhatIsSaved && t(`modelChoice.saved.${configState}`),
     runtimeState === 'stopped' && t('modelChoice.gatewayStopped'),
-  ]
-    .filter(Boolean)
-    .join(' ');
+  );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { gapAfter } from '../i18n/index.ts';
 import { plainly, refusalOf } from '../refusal.ts';
 import { Banner, type Tone } from '../ui/index.ts';
 
@@ -31,7 +32,9 @@ export function OutcomeBanner({ outcome }: { outcome?: Outcome }) {
   return (
     <div ref={box} className="outcome">
       <Banner tone={outcome.tone}>
-        {outcome.text} {outcome.detail && <bdi className="soft">{outcome.detail}</bdi>}
+        {outcome.text}
+        {gapAfter(outcome.text)}
+        {outcome.detail && <bdi className="soft">{outcome.detail}</bdi>}
       </Banner>
     </div>
   );

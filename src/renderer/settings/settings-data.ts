@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useMemo, useRef } from 'react';
 import { createHealthPage } from '../health/index.ts';
+import { joined } from '../i18n/index.ts';
 import { toast } from '../ui/index.ts';
 import { createAboutStore } from './about/store.ts';
 import { createNetworkStore } from './connection/network-store.ts';
@@ -27,8 +28,8 @@ function createStores(profile: string, isShown: (section: SettingsSection) => bo
   const scope = (section: SettingsSection): PaneScope => ({
     profile,
     tell(outcome) {
-      const { tone, text, detail = '' } = outcome;
-      if (!isShown(section)) toast(`${text} ${detail}`.trim(), { tone, ...(detail && { durationMs: null }) });
+      const { tone, text, detail } = outcome;
+      if (!isShown(section)) toast(joined(text, detail), { tone, ...(detail && { durationMs: null }) });
       return outcome;
     },
   });

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
-import { t, useI18n } from '../../i18n/index.ts';
+import { joined, t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { usePolling } from '../../use-polling.ts';
@@ -117,7 +117,7 @@ export function useChatPage(props: ChatPageProps) {
     enabled: dashboardChatEnabledForConnection(connection.loaded, connection.mode, connection.preference),
     fallbackOnUnavailable: connection.preference === 'auto',
     onDashboardUnavailable: (reason) =>
-      toast(`${t('chat.dashboardUnavailableFallback')} ${reason}`, {
+      toast(joined(t('chat.dashboardUnavailableFallback'), reason), {
         id: 'dashboard-unavailable-fallback',
         durationMs: 8000,
       }),

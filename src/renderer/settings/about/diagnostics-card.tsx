@@ -3,7 +3,7 @@ import type { PublicConnectionConfig } from '../../../shared/engine/connection.t
 import type { BackendSelfCheck } from '../../../shared/engine/diagnostics.ts';
 import { BackendSelfCheckSummary } from '../../engine/index.ts';
 import { ConfigHealth } from '../../health/index.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Button } from '../../ui/index.ts';
 import { hostOf } from '../connection/store.ts';
@@ -51,8 +51,10 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
       {mode === 'local' && !(isMerelyClear && hasFindings) && <BackendSelfCheckSummary result={selfCheck} />}
       {connection?.mode === 'remote' && (
         <Banner>
-          {t('remote.byAddress.reportsThere', { host: hostOf(connection) })}{' '}
-          {reports.engineIsHere && t('remote.byAddress.reportsHere')}
+          {joined(
+            t('remote.byAddress.reportsThere', { host: hostOf(connection) }),
+            reports.engineIsHere && t('remote.byAddress.reportsHere'),
+          )}
         </Banner>
       )}
       {offered.map(({ name, label }) => (

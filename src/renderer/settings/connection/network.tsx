@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { Field, Input, LoadFailure, Switch } from '../../ui/index.ts';
 import type { Outcome } from '../outcome.tsx';
 import { useSettings } from '../settings-data.ts';
 
-const words = (fault?: Outcome) => fault && `${fault.text} ${fault.detail ?? ''}`;
+const words = (fault?: Outcome) => fault && joined(fault.text, fault.detail);
 
 /** `engine` changes with the machine whose `config.yaml` is meant. */
 export function NetworkSection({ engine }: { engine: string }) {

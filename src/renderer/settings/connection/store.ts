@@ -1,5 +1,5 @@
 import type { ConnectionMode, PublicConnectionConfig, RemoteChatTransport } from '../../../shared/engine/connection.ts';
-import { t } from '../../i18n/index.ts';
+import { joined, t } from '../../i18n/index.ts';
 import { failed, type Outcome, type PaneScope } from '../outcome.tsx';
 import { createPaneStore } from '../pane-store.ts';
 import { type ConnectionForm, type FormErrors, formOf, readForm, type Target } from './form.ts';
@@ -117,7 +117,7 @@ export function createConnectionStore({ tell }: PaneScope) {
     const isMeant = stillMeant();
     const fault = await reach(to);
     if (!isMeant()) return;
-    if (fault?.tone === 'bad') return say({ ...fault, text: `${t('settingsPanes.nothingStored')} ${fault.text}` });
+    if (fault?.tone === 'bad') return say({ ...fault, text: joined(t('settingsPanes.nothingStored'), fault.text) });
     try {
       if (!(await maySwitch(agree)) || !isMeant() || !(await write(to, stored, isMeant))) return;
     } catch (failure) {

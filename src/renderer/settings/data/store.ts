@@ -1,5 +1,5 @@
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../../bridge/channels/install.ts';
-import { t } from '../../i18n/index.ts';
+import { joined, t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
@@ -27,8 +27,8 @@ const wordsOf = ({ error, reason, work }: MaintenanceFailure) => ({
 function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]): Outcome {
   if (failures.length === 0) return whole;
   const reasons = failures.map((failure) => {
-    const { text, detail = '' } = wordsOf(failure);
-    return `${failure.agent}: ${text} ${detail}`.trim();
+    const { text, detail } = wordsOf(failure);
+    return `${failure.agent}: ${joined(text, detail)}`;
   });
   return { tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useState } from 'react';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { Icon, type IconName, Menu, MenuDivider, MenuItem, MenuLabel, ProfileAvatar, toast } from '../../ui/index.ts';
 
 interface ProfileSwitcherProps {
@@ -27,9 +27,6 @@ interface ProfileSwitcherProps {
   onAccount?(): void;
 }
 
-/** Chinese and Japanese have none. */
-const SPACE_BETWEEN_CHARACTERS = /(?<=[\p{sc=Han}\p{sc=Kana}]) (?=[\p{sc=Han}\p{sc=Kana}])/u;
-
 /** What the active profile is called at the foot of the sidebar. */
 export function managementLabel(
   profiles: readonly ProfileSummary[],
@@ -39,7 +36,7 @@ export function managementLabel(
   const name = profiles.find(({ id }) => id === active)?.name.trim();
   if (name && !(active === 'default' && name === 'default')) return name;
   if (active !== 'default') return t('agents.sectionProfile');
-  return `${t('agents.defaultTag')} ${t('agents.sectionProfile')}`.replace(SPACE_BETWEEN_CHARACTERS, '');
+  return joined(t('agents.defaultTag'), t('agents.sectionProfile'));
 }
 
 /** The menu at the foot of the sidebar: the profiles, and the pages and settings that are seldom needed. */

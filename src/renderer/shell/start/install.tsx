@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { InstallTarget, RunOutcome } from '../../../bridge/channels/install.ts';
 import { isRunFailureCode } from '../../../shared/engine/update.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Banner, Button, toast } from '../../ui/index.ts';
 import { ExistingInstallationSet, useExistingInstallation } from './existing-installation.tsx';
@@ -94,12 +94,11 @@ export function Install({ onBeforeConfirm, onConfirmed, onComplete, onFailed, on
           <p className="code">{target?.repoPath ?? '\u00a0'}</p>
         </div>
         <p className="soft">
-          {target && t(WHAT_HAPPENS[target.state])} {target?.state === 'fresh' && t('install.confirmNotInherited')}
+          {target &&
+            joined(t(WHAT_HAPPENS[target.state]), target.state === 'fresh' && t('install.confirmNotInherited'))}
         </p>
         {existing.outcome === 'invalid' && (
-          <Banner tone="bad">
-            {t('install.useExistingInvalid')} {t('install.useExistingHint')}
-          </Banner>
+          <Banner tone="bad">{joined(t('install.useExistingInvalid'), t('install.useExistingHint'))}</Banner>
         )}
         <div className="do">
           <Button kind="primary" autoFocus busy={phase === 'checking'} onClick={run}>

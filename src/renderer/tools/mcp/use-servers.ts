@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { MCP_SCOPE_CHANGED, type McpResult } from '../../../shared/engine/mcp.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore, useStore } from '../../store.ts';
 import { useMounted } from '../../use-mounted.ts';
@@ -40,7 +40,7 @@ export function useMcpServers(profile: string) {
     if (error === MCP_SCOPE_CHANGED) return t('tools.mcpScopeChanged');
     const code = REGISTRY_REFUSALS.find(([sentence]) => sentence.test(error))?.[1] ?? error;
     const known = /^[a-z-]+$/.test(code) && t(`tools.mcpErrors.${code}`, { name, defaultValue: error });
-    return known && known !== error ? known : `${t(failedKey)} ${error}`.trim();
+    return known && known !== error ? known : joined(t(failedKey), error);
   }
 
   async function change({ name, send, failedKey }: McpChange): Promise<McpOutcome> {
