@@ -3,14 +3,15 @@ import asyncio
 
 from agent import unattended
 from ostrel_cli import json_file
-from ostrel_cli.config import Profile
+from ostrel_cli.config import NAME, Profile
+from ostrel_cli.config import profile as find_profile
 
 from . import pairing, platforms
 
 
 def message(profile: Profile, platform: str, user_id: str, text: str, user_name: str) -> str:
-    if platforms.live_states(profile).get(platform, {}).get("state") != "connected":
-        raise RuntimeError(f"{platform} is not connected. Set it up, and start the gateway.")
+    if not _is_connected(profile, platform):
+        raise RuntimeError(_where_connected(profile, platform))
     if not _may_talk(profile, platform, user_id):
         platforms.send(profile, platform, user_id, "(a pairing code)")  # which belongs in no log
         code = pairing.request(profile, platform, user_id, user_name)
@@ -18,6 +19,19 @@ def message(profile: Profile, platform: str, user_id: str, text: str, user_name:
     answer = _ask_agent(profile, platform, user_id, text)
     platforms.send(profile, platform, user_id, answer)
     return answer
+
+
+def _is_connected(profile: Profile, platform: str) -> bool:
+    return platforms.live_states(profile).get(platform, {}).get("state") == "connected"
+
+
+def _where_connected(profile: Profile, platform: str) -> str:
+    named = sorted(it.name for it in (profile.root / "profiles").glob("*") if NAME.fullmatch(it.name) and it.is_dir())
+    for name in ("default", *named):
+        if _is_connected(find_profile(name), platform):
+            way = "Leave out -p" if name == "default" else f"Put -p {name} before the word message"
+            return f"{platform} is connected in the profile {name}. {way}."
+    return f"{platform} is not connected. Set it up, and start the gateway."
 
 
 def _may_talk(profile: Profile, platform: str, user_id: str) -> bool:
