@@ -65,7 +65,8 @@ function compose(model: string, messages: Question['messages']): string {
   return [
     `This is **${model}**, the practice model that comes with Quorvel's source. You wrote:`,
     `> ${last.replaceAll('\n', '\n> ')}`,
-    'For real answers, set up a model of your own on the page Providers.',
+    'For real answers, set up a model of your own on the page Providers (提供商), then start a new chat, or choose it below the text field.',
+    '想要真正的回答，请在“提供商”（Providers）页面设置自己的模型，然后新建聊天，或在输入框下方选择它。',
   ].join('\n\n');
 }
 
