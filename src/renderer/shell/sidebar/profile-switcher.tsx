@@ -95,6 +95,7 @@ export function ProfileSwitcher(props: ProfileSwitcherProps) {
           <ProfileLine profile={active} large />
         </MenuItem>
       )}
+      {others.length > 0 && <MenuDivider />}
       {others.map((profile) => (
         <MenuItem key={profile.id} onSelect={() => void choose(profile.id)}>
           <ProfileLine profile={profile} />
