@@ -70,7 +70,7 @@ export const billingRoutes: Routes = {
     };
   }),
 
-  'POST /billing/recharge/wechat': signedIn(({ records, account, body, headers }) => {
+  'POST /billing/recharge/wechat': signedIn(({ records, account, body, headers, response }) => {
     const asked = Number(body.amountFen);
     if (!Number.isInteger(asked) || asked < 100 || asked > 10_000_000) return refuse(400, 'bad-amount');
     const serverNow = now(records);
@@ -86,6 +86,9 @@ export const billingRoutes: Routes = {
     const { id, amountFen, expiresAt } = order;
     const orderId = sentId(id, records);
     const qrPngBase64 = qrPng(`https://${headers.host}/quorvel/pay/${id}`).toString('base64');
+    // No phone reaches this host, so a checkout's terminal says where the order is paid.
+    if (process.env.QUORVEL_CLOUD_FOLDER)
+      console.log(`To pay the order, open http://127.0.0.1:${response.socket?.localPort}/quorvel/pay/${id}`);
     return { body: { orderId, qrPngBase64, amountFen, expiresAt, reused: open !== undefined, serverNow, caps } };
   }),
 
