@@ -28,9 +28,10 @@ test('a question for the version is answered without touching the lock', async (
   expect(given.host.takeInstance).not.toHaveBeenCalled();
 });
 
-test('a second launch loads nothing and quits', async () => {
+test('a second launch loads nothing, says why, and quits', async () => {
   const given = host({ takeInstance: () => false });
   expect(await coordinateDesktopLaunch(given.host)).toBe('secondary');
+  expect(given.host.writeStdout).toHaveBeenCalledWith(expect.stringContaining('already open'));
   expect(given.host.loadDesktop).not.toHaveBeenCalled();
   expect(given.host.quit).toHaveBeenCalledOnce();
 });

@@ -46,6 +46,7 @@ export async function coordinateDesktopLaunch(host: LaunchHost): Promise<Launche
   const wish = asksToClose(host.argv) ? 'close' : 'activate';
   const isFirst = host.takeInstance((wanted) => (wanted === 'close' ? closeDesktop() : activate()), wish);
   if (!isFirst || wish === 'close') {
+    if (wish === 'activate') host.writeStdout('Quorvel is already open: its window comes to the front.\n');
     host.quit();
     return isFirst ? 'nobody-to-close' : 'secondary';
   }
