@@ -82,7 +82,18 @@ test('an engine that does not start gives way to the old one, and the window say
   await quit();
 });
 
-test('a new engine takes over from all that ran on the old one, and from nothing else', async () => {
+/** The whole answer of the gateway; a cut one is none. */
+async function askGateway(content: string): Promise<string> {
+  const key = /^API_SERVER_KEY=["']?([^"'\n]+)/m.exec(await readFile(join(user.home, '.env'), 'utf8'))?.[1];
+  const answer = await fetch(`http://127.0.0.1:${user.apiPort}/v1/chat/completions`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${key}` },
+    body: JSON.stringify({ messages: [{ role: 'user', content }] }),
+  });
+  return answer.text();
+}
+
+test('a new engine takes over from all that ran on the old one once that is idle, and from nothing else', async () => {
   const env = { ...process.env, OSTREL_HOME: join(user.home, '../elsewhere'), OSTREL_STANDIN: 'ignore-term' };
   const words = [engine('ostrel'), 'serve', '--port', String(await freePort())];
   const left = spawn(engine('venv/bin/python'), words, { env, stdio: 'ignore' });
@@ -90,9 +101,11 @@ test('a new engine takes over from all that ran on the old one, and from nothing
   onTestFinished(() => void stranger.kill());
   await writeFile(engine('notes.txt'), 'mine');
   const [oldGateway] = gateways();
+  const reply = askGateway('!slow:25');
 
   const { page, quit } = await user.start(await buildWith('v0.9.9', '# newer'));
   await page.getByRole('navigation').getByText('正在更新后端组件…').waitFor();
+  expect(await reply).toContain('[DONE]');
   await page.getByRole('main').getByText(/更新/).first().waitFor();
   await page.getByText(/你自己的文件已移至/).waitFor();
 

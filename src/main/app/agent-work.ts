@@ -1,9 +1,14 @@
 import type { AgentWork } from '../../bridge/channels/install.ts';
 import { boardsWith, stopTasksOf } from '../boards/index.ts';
 import { type Dashboards, endRootWork, hasRootWork } from '../dashboard/index.ts';
-import { isGatewayAtWork } from '../gateway/index.ts';
+import { isEngineCommandAtWork } from '../engine-files/index.ts';
+import { whenIdle } from '../engine-renewal/index.ts';
+import { isRemoteMode } from '../engine-state/index.ts';
+import { isGatewayAtWork, listLocalGatewayProfiles } from '../gateway/index.ts';
 import { createWorkQuestion } from '../processes/index.ts';
 import { endRuns } from '../schedules/index.ts';
+
+const PACE = { pollMs: 2000, slowestMs: 8000 };
 
 /** Ends the commands that an agent has at work. Its pages hear that runs and tasks were stopped, not that they failed. */
 export async function endWorkOf(agent: string): Promise<{ clean: boolean }> {
@@ -11,8 +16,15 @@ export async function endWorkOf(agent: string): Promise<{ clean: boolean }> {
   return endRootWork(agent);
 }
 
-/** What agents are at, for whoever would take their engine or their files away. Never rejects. */
-export function createAgentWork(dashboards: Dashboards, isCarryingTurn: (profile: string) => boolean) {
+interface ChatsAtWork {
+  /** On the legacy road. */
+  isCarryingTurn(profile: string): boolean;
+  /** Of all agents. A chat counts before its engine has heard of the message. */
+  chatCount(): number;
+}
+
+/** What agents are at, for whoever would take their engine or their files away. Nothing here rejects. */
+export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCount }: ChatsAtWork) {
   const ANY = '';
   const hasCommand = createWorkQuestion((agent) => (agent === ANY ? hasRootWork() : hasRootWork(agent)));
 
@@ -32,7 +44,18 @@ export function createAgentWork(dashboards: Dashboards, isCarryingTurn: (profile
     return (await Promise.all(places.map(hasCommand))).includes(true);
   }
 
+  /** By any agent, or by whoever is connected to another engine and will come back to this one. */
+  async function isEngineNeeded(): Promise<boolean> {
+    const isNow = () => isRemoteMode() || chatCount() > 0;
+    if (isNow()) return true;
+    const works = await Promise.all(listLocalGatewayProfiles(true, () => {}).map(workOfServers));
+    return works.some(Boolean) || (await hasCommand(ANY)) || isNow();
+  }
+
   return {
+    isEngineNeeded,
+    /** Also waits for the commands of the application's own, as a backup. */
+    whenEngineIsFree: () => whenIdle(async () => isEngineCommandAtWork() || isEngineNeeded(), PACE),
     async workOf(agent: string): Promise<AgentWork | undefined> {
       return (await workOfServers(agent)) ?? ((await hasCommandFor(agent)) ? 'command' : undefined);
     },

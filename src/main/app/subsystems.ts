@@ -58,7 +58,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   });
   const isCarryingTurn = (profile: string) => chatRuns.isCarryingTurn(profile);
   const renewal = createEngineRenewal(dashboards, isCarryingTurn);
-  const agentWork = createAgentWork(dashboards, isCarryingTurn);
+  const agentWork = createAgentWork(dashboards, { isCarryingTurn, chatCount: () => chatWork.count() });
   const outbox = createOutbox();
   const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootForGuestsWords, outbox.forgetReturned);
   const exit = createRootExit(app, dashboards);
@@ -111,6 +111,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send,
     askPassword: dialogs.password,
     runtimes,
+    ...agentWork,
     renewGateway: renewGatewayWhenIdle,
     settleManagedModel: managedModels.afterInstallation,
   });

@@ -7,6 +7,7 @@ import {
   ostrelCliArgs,
   profileArgs,
   stripAnsi,
+  untilCommandEnds,
 } from '../engine-files/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -36,7 +37,7 @@ export function createProviderSignIn() {
     const finish = await environmentFinisher(profile);
     if (beginning !== own) return failed(CANCELLED);
     beginning = undefined;
-    return run(provider, emit, profile, finish);
+    return untilCommandEnds(run(provider, emit, profile, finish));
   }
 
   async function run(

@@ -50,11 +50,13 @@ export {
   type EngineCommandResult,
   engineEnvironment,
   getEnhancedPath,
+  isEngineCommandAtWork,
   ostrelCliArgs,
   PYTHON_UTF8_ENV,
   profileArgs,
   runEngineCommand,
   stripAnsi,
+  untilCommandEnds,
 } from './program/engine-command.ts';
 export { knownLog, logFolder, logLineCount, MOST_LOG_BYTES, OWN_LOG, readLogs, readTail } from './program/logs.ts';
 export {

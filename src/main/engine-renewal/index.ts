@@ -32,11 +32,11 @@ import {
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed } from './gateways.ts';
 import { createLoginRenewal } from './login.ts';
-import { createRenewals, type RenewalResult } from './renewal.ts';
+import { createRenewals, type RenewalResult, whenIdle } from './renewal.ts';
 import { createSettingsWatch } from './settings-watch.ts';
 import { createTokenWatch } from './token-watch.ts';
 
-export { renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed };
+export { renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed, whenIdle };
 
 const TOKEN_WATCH_MS = 60_000;
 

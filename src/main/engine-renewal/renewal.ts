@@ -24,9 +24,29 @@ interface Renewal {
   ended: Promise<void>;
 }
 
+/** `waits` is called whenever work is seen. */
+export async function whenIdle(
+  isAtWork: () => Promise<boolean>,
+  { pollMs, slowestMs }: { pollMs: number; slowestMs: number },
+  waits = () => {},
+): Promise<void> {
+  let pause = pollMs;
+  for (let justWorked = false; ; ) {
+    const works = await isAtWork();
+    // Between a turn and the message that was queued behind it, a chat only looks idle.
+    if (!works && !justWorked) return;
+    if (works) waits();
+    // Not far behind the end of the work, or a messenger's next words begin some more.
+    pause = works ? Math.min(pause * 1.2, slowestMs) : pollMs;
+    justWorked = works;
+    await wait(pause, undefined, { ref: false });
+  }
+}
+
 /** Engine processes read their settings once. This replaces those of one kind after a change, but never at work. */
 export function createRenewals({ isAtWork, renew, pollMs = 500, slowestMs = pollMs }: RenewalParts) {
   const renewals = new Map<string, Renewal>();
+  const pace = { pollMs, slowestMs };
 
   /** Call it after the write. Several changes in a row share one renewal. Never rejects. */
   function renewWhenIdle(profile: string): Promise<RenewalResult> {
@@ -54,7 +74,7 @@ export function createRenewals({ isAtWork, renew, pollMs = 500, slowestMs = poll
       });
     let outcome: Awaited<ReturnType<typeof attempt>>;
     for (;;) {
-      await whenIdle(profile, waits);
+      await whenIdle(() => whenProfileRuntimeSettled(profile).then(() => isAtWork(profile)), pace, waits);
       renewal.phase = 'begun';
       outcome = await attempt();
       if (outcome !== 'busy') break;
@@ -64,21 +84,6 @@ export function createRenewals({ isAtWork, renew, pollMs = 500, slowestMs = poll
     if (outcome === 'failed') console.error('[providers] credential runtime convergence failed:', profile, why);
     if (renewals.get(profile) === renewal) renewals.delete(profile);
     renewal.answer.resolve(outcome);
-  }
-
-  async function whenIdle(profile: string, waits: () => void): Promise<void> {
-    let pause = pollMs;
-    for (let justWorked = false; ; ) {
-      await whenProfileRuntimeSettled(profile);
-      const works = await isAtWork(profile);
-      // Between a turn and the message that was queued behind it, a chat only looks idle.
-      if (!works && !justWorked) return;
-      if (works) waits();
-      // Not far behind the end of the work, or a messenger's next words begin some more.
-      pause = works ? Math.min(pause * 1.2, slowestMs) : pollMs;
-      justWorked = works;
-      await wait(pause, undefined, { ref: false });
-    }
   }
 
   return {

@@ -34,6 +34,9 @@ export interface KeeperParts extends ReplacementParts {
   send: SendEvent;
   /** Gives a new installation its first model and the relay's token. False when a process with older ones resisted. */
   settleManagedModel?(): Promise<void>;
+  /** Whether somebody works on the engine here, or is connected to another one for now. */
+  isEngineNeeded(): Promise<boolean>;
+  whenEngineIsFree(): Promise<void>;
 }
 
 export function createEngineKeeper(parts: KeeperParts) {
@@ -42,7 +45,7 @@ export function createEngineKeeper(parts: KeeperParts) {
   const captureLease = () => captureRootLease(() => parts.rootUnavailable() || quit.signal.aborted);
 
   /** Runs a replacement inside its attempt log. */
-  function replace(way: typeof installBackend, current: RootLease, tell: Tell): Promise<Replaced> {
+  function replace(way: typeof installBackend, current: RootLease, tell: Tell, unasked = false): Promise<Replaced> {
     const onProgress: Tell = (progress) => void (current() && tell(progress));
     const log = {
       logRoot: join(enginePaths.OSTREL_HOME, 'logs'),
@@ -50,7 +53,9 @@ export function createEngineKeeper(parts: KeeperParts) {
       target: parts.ref(),
       onIncomplete: () => onProgress(noticeOf('log-incomplete', '[backend-install-log] logging-incomplete\n')),
     };
-    const run = { onProgress, current, signal: quit.signal, parentWindow: parts.getMainWindow() ?? undefined };
+    const parentWindow = parts.getMainWindow() ?? undefined;
+    const isNeeded = unasked ? parts.isEngineNeeded : async () => false;
+    const run = { onProgress, current, signal: quit.signal, parentWindow, isNeeded };
     const running = withBackendInstallLog(log, () => way(parts, run));
     underWay.add(running);
     return running.finally(() => underWay.delete(running));
@@ -61,12 +66,14 @@ export function createEngineKeeper(parts: KeeperParts) {
   const lockstep = createLockstep({
     ref: parts.ref,
     installedRef: readInstalledBackendRef,
-    concerned: () => enginePlace() !== 'ssh' && (interpreterPresent() || existsSync(enginePaths.OSTREL_SCRIPT)),
+    installed: () => interpreterPresent() || existsSync(enginePaths.OSTREL_SCRIPT),
+    inUse: () => enginePlace() === 'local',
+    whenFree: parts.whenEngineIsFree,
     captureLease,
     updateInFlight: isBackendUpdateInFlight,
-    update(current, repair) {
+    update(current, { repair, unasked }) {
       const fetchedAlready = !repair && readInstalledBackendRef() === null && readNotedRef() === parts.ref();
-      return replace(fetchedAlready ? adoptBackend : updateBackend, current, tellWindow);
+      return replace(fetchedAlready ? adoptBackend : updateBackend, current, tellWindow, unasked);
     },
     publish: (status) => void parts.send('backend-update', status),
   });

@@ -65,7 +65,7 @@ const crashing: EngineRuntimes['startAfterReplacement'] = async () => {
 };
 
 /** One start of the application, with the real installer. `gateways` are the profiles whose gateway runs. */
-function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>()) {
+function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>(), work = { isUnderWay: false }) {
   const mine = generation;
   const statuses: (BackendUpdateStatus | null)[] = [];
   const owed = new Set<string>();
@@ -92,6 +92,8 @@ function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<strin
     askPassword: async () => null,
     runtimes,
     renewGateway() {},
+    isEngineNeeded: async () => work.isUnderWay,
+    whenEngineIsFree: async () => {},
   });
   const handlers = { ...served.everywhere, ...served.local };
   const heard: InstallProgress[] = [];
@@ -229,6 +231,26 @@ test.each<[string, () => unknown, Partial<EngineRuntimes>, string]>([
     expect(statuses.at(-1)).toMatchObject({ state: start < 2 ? 'error' : 'blocked', error });
     expect([stamp(), programFolders(), [...gateways]]).toEqual(['v0.9.6', ['ostrel-agent'], ['work']]);
   }
+});
+
+test('work that begins while an update is being prepared is not cut off, but the user’s own wish counts at once', async () => {
+  await installOlderEngine();
+  const work = { isUnderWay: false };
+  const stopped: boolean[] = [];
+  async function exclusive() {
+    stopped.push(work.isUnderWay);
+    return { clean: true };
+  }
+  const { runBackendLockstep, statuses, install } = application({ exclusive }, new Set(['work']), work);
+  work.isUnderWay = true;
+  const updated = runBackendLockstep();
+  await vi.waitUntil(() => statuses.includes(null));
+  work.isUnderWay = false;
+  await updated;
+  expect([statuses.at(-1)?.state, stamp(), new Set(stopped)]).toEqual(['done', shippedRef(), new Set([false])]);
+
+  work.isUnderWay = true;
+  expect(await install()).toEqual({ success: true });
 });
 
 test('why a first engine does not start is told and recorded, and it gets no stamp', async () => {

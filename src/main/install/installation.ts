@@ -27,6 +27,8 @@ interface InstallDeps {
   /** A gateway that outlived the last run takes up, once it is idle, what its files say now. */
   renewGateway(profile: string): unknown;
   settleManagedModel?: KeeperParts['settleManagedModel'];
+  isEngineNeeded: KeeperParts['isEngineNeeded'];
+  whenEngineIsFree: KeeperParts['whenEngineIsFree'];
 }
 
 /** The engine's installation, put together. Made once, after the data root was chosen. */

@@ -7,6 +7,7 @@ import {
   ostrelCliArgs,
   profileArgs,
   stripAnsi,
+  untilCommandEnds,
 } from '../engine-files/index.ts';
 import { maskSecrets } from '../log/index.ts';
 import { endProcessTrees, HIDDEN_SUBPROCESS_OPTIONS } from '../processes/index.ts';
@@ -57,7 +58,7 @@ export async function runMcpCommand(profile: string, words: string[], timeoutMs:
   });
   process.once('exit', endGroup);
   try {
-    const code = await ended;
+    const code = await untilCommandEnds(ended);
     const [stdout, stderr] = [stripAnsi(printed.stdout), maskSecrets(stripAnsi(printed.stderr).trim())];
     if (code !== 0) throw new Error((stderr || maskSecrets(stdout.trim())).slice(-QUOTED_CHARS));
     return { stdout, stderr };

@@ -6,6 +6,7 @@ export const RUN_FAILURES = [
   'backend-startup-owner-changed',
   'root-locked',
   'cancelled',
+  'engine-needed',
   'backend-runtime-not-clean',
   'backend-locker-cleanup-unverified',
   'not-installed',

@@ -77,6 +77,15 @@ interface CommandOptions {
 
 const namedIn = ([option = '', name]: readonly string[]) => (['--profile', '-p'].includes(option) ? name : undefined);
 
+let commandsAtWork = 0;
+export const isEngineCommandAtWork = () => commandsAtWork > 0;
+
+/** For whoever runs the engine's command line: until then the engine isn't replaced unasked. */
+export async function untilCommandEnds<Result>(ended: Promise<Result>): Promise<Result> {
+  commandsAtWork += 1;
+  return ended.finally(() => (commandsAtWork -= 1));
+}
+
 /** Runs an engine command to its end. Never rejects. */
 export async function runEngineCommand(
   words: readonly string[],
@@ -90,7 +99,7 @@ export async function runEngineCommand(
     timeout: timeoutMs,
     maxBuffer: MOST_OUTPUT,
   };
-  return new Promise<EngineCommandResult>((resolve) => {
+  const ended = new Promise<EngineCommandResult>((resolve) => {
     execFile(enginePaths.OSTREL_PYTHON, ostrelCliArgs(words), options, (failure, stdout, stderr) => {
       const output = stripAnsi(stdout);
       const error = failure ? stripAnsi(stderr).trim() || failure.message || 'Command failed' : '';
@@ -101,6 +110,7 @@ export async function runEngineCommand(
     const tooLong = code === 'E2BIG' || code === 'ENAMETOOLONG';
     return { ok: false, output: '', error: tooLong ? COMMAND_TOO_LONG : message };
   });
+  return untilCommandEnds(ended);
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal control sequences are made of them.

@@ -10,14 +10,24 @@ import { decideLockstep } from './refs.ts';
 export interface LockstepParts {
   ref(): string;
   installedRef(): string | null;
-  /** There is an engine on this machine, and it is the one to look after. */
-  concerned(): boolean;
+  /** There is an engine on this machine. */
+  installed(): boolean;
+  /** It is the one that the application is connected to. */
+  inUse(): boolean;
+  /** Resolves once it is in use, and nobody works on it. */
+  whenFree(): Promise<void>;
   captureLease(): RootLease;
   updateInFlight(): boolean;
-  /** `repair`: the last attempt failed, so the engine is fetched anew whatever it seems to be. */
-  update(current: RootLease, repair: boolean): Promise<Replaced>;
+  update(current: RootLease, how: UpdateManner): Promise<Replaced>;
   /** Null takes the last status back. */
   publish(status: BackendUpdateStatus | null): void;
+}
+
+interface UpdateManner {
+  /** The last attempt failed, so the engine is fetched anew whatever it seems to be. */
+  repair: boolean;
+  /** Nobody has asked for it: it fails with "engine-needed" rather than end somebody's work. */
+  unasked: boolean;
 }
 
 type News = Omit<BackendUpdateStatus, 'target'>;
@@ -25,9 +35,9 @@ type News = Omit<BackendUpdateStatus, 'target'>;
 export function createLockstep(parts: LockstepParts) {
   let remembered: BackendUpdateStatus | null = null;
   let inFlight = false;
-  let firstPassBegan = false;
 
   const action = () => decideLockstep(parts.ref(), parts.installedRef());
+  const concerned = () => parts.installed() && parts.inUse();
   const busy = () => inFlight || parts.updateInFlight();
   const failedAttemptNeedsRepair = () =>
     loadUpdateState(parts.ref()).lastError !== undefined ||
@@ -46,7 +56,7 @@ export function createLockstep(parts: LockstepParts) {
     }
   }
 
-  /** The page may hold a prediction or an old failure. */
+  /** The page may hold an old failure. */
   function forget(): void {
     if (remembered) parts.publish(null);
     remembered = null;
@@ -64,7 +74,8 @@ export function createLockstep(parts: LockstepParts) {
       const failure = asRunFailure(error);
       const { code, reason, diagnostic } = failure;
       console.warn('[backend-lockstep]', code, reason ?? '', diagnostic ? causeLine(diagnostic) : '');
-      publish({ state: 'error', error: code, ...(diagnostic && { diagnostic }) }, current);
+      if (code === 'engine-needed') forget();
+      else publish({ state: 'error', error: code, ...(diagnostic && { diagnostic }) }, current);
       return failure;
     } finally {
       inFlight = false;
@@ -72,13 +83,12 @@ export function createLockstep(parts: LockstepParts) {
   }
 
   /** One pass. All that it finds is told by the status. */
-  async function runBackendLockstep(explicitRepair = false): Promise<void> {
+  async function runPass(explicitRepair = false, unasked = false): Promise<void> {
     if (inFlight) return;
-    firstPassBegan = true;
     const current = parts.captureLease();
     if (!current()) return publish({ state: 'blocked', error: 'root-locked' });
     // The user's own installation is at work, and brings this very version.
-    if (!parts.concerned() || parts.updateInFlight()) return forget();
+    if (!concerned() || parts.updateInFlight()) return forget();
     const repair = explicitRepair || failedAttemptNeedsRepair();
     if (action() === 'warn-backend-newer') return publish({ state: 'warn-newer' });
     if (action() === 'none' && !repair) return forget();
@@ -92,31 +102,30 @@ export function createLockstep(parts: LockstepParts) {
     }
     const attempts = before.attempts + 1;
     saveUpdateState(ref, { attempts });
-    const failure = await report(current, () => parts.update(current, repair));
+    const failure = await report(current, () => parts.update(current, { repair, unasked }));
     if (!failure) clearUpdateState();
     // Quitting is no failed attempt: two short visits would use up both.
     else if (failure.code === 'cancelled') saveUpdateState(ref, before);
-    else saveUpdateState(ref, { attempts, lastError: failure.code, lastDiagnostic: failure.diagnostic });
+    else if (failure.code === 'engine-needed') {
+      saveUpdateState(ref, before);
+      await runBackendLockstep();
+    } else saveUpdateState(ref, { attempts, lastError: failure.code, lastDiagnostic: failure.diagnostic });
   }
 
-  /**
-   * Before the first pass it already tells of the update that is about to begin, so that nobody starts a chat. What
-   * becomes due later, as by an upgrade of the package under an open window, waits for the next start.
-   */
-  function getBackendUpdateStatus(): BackendUpdateStatus | null {
-    const isForeseen = !firstPassBegan && !remembered && !busy() && parts.concerned() && updateDue();
-    if (isForeseen && shouldAutoUpdate(loadUpdateState(parts.ref())))
-      remembered = { state: 'running', target: parts.ref(), startedAt: Date.now() };
-    return remembered;
+  /** For the application's start. Until nobody needs the engine, an update that is due is neither begun nor told of. */
+  async function runBackendLockstep(): Promise<void> {
+    const before = remembered;
+    if (parts.installed() && updateDue() && shouldAutoUpdate(loadUpdateState(parts.ref()))) await parts.whenFree();
+    if (remembered === before) await runPass(false, true); // else the user has begun one meanwhile
   }
 
   /** The user's wish to try again, however often it failed. Whether an update was begun. */
   function retryBackendLockstep(): boolean {
     if (busy()) return false;
-    const due = parts.captureLease()() && parts.concerned() && updateDue();
+    const due = parts.captureLease()() && concerned() && updateDue();
     const repair = due && failedAttemptNeedsRepair();
     if (due) clearUpdateState();
-    void runBackendLockstep(repair); // with nothing due, it only brings the status up to date
+    void runPass(repair); // with nothing due, it only brings the status up to date
     return due;
   }
 
@@ -128,5 +137,11 @@ export function createLockstep(parts: LockstepParts) {
     return true;
   }
 
-  return { runBackendLockstep, getBackendUpdateStatus, retryBackendLockstep, acknowledgeVerifiedBackendRepair, report };
+  return {
+    runBackendLockstep,
+    getBackendUpdateStatus: () => remembered,
+    retryBackendLockstep,
+    acknowledgeVerifiedBackendRepair,
+    report,
+  };
 }

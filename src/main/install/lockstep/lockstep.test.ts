@@ -22,7 +22,9 @@ function start(own: Partial<LockstepParts> = {}) {
   const lockstep = createLockstep({
     ref: () => REF,
     installedRef: () => 'v0.9.6',
-    concerned: () => true,
+    installed: () => true,
+    inUse: () => true,
+    whenFree: async () => {},
     captureLease: () => () => true,
     updateInFlight: () => false,
     update: async () => ({}),
@@ -74,15 +76,29 @@ test('a failure is repaired although another data root has stamped the engine me
   expect(next.states()).toEqual(['running', 'done']);
 });
 
-test('an update is foretold, taken back when it is no longer due, and not foretold when nothing will begin it', async () => {
-  let installed = 'v0.9.6';
-  const lockstep = start({ installedRef: () => installed });
-  expect(lockstep.getBackendUpdateStatus()).toMatchObject({ state: 'running', target: REF });
-  installed = REF;
-  await lockstep.runBackendLockstep();
-  expect([lockstep.published, lockstep.getBackendUpdateStatus()]).toEqual([[null], null]);
-  installed = 'v0.9.6';
-  expect(lockstep.getBackendUpdateStatus()).toBeNull();
+test('until nobody needs the engine, an update is neither told of nor counted', async () => {
+  const free = Promise.withResolvers<void>();
+  const whenFree = vi.fn(() => free.promise);
+  const needed = () => Promise.reject(new RunFailure('engine-needed'));
+  const update = vi.fn(async () => ({})).mockImplementationOnce(needed);
+  const lockstep = start({ whenFree, update });
+  const ended = lockstep.runBackendLockstep();
+  expect([lockstep.getBackendUpdateStatus(), loadUpdateState(REF).attempts]).toEqual([null, 0]);
+  free.resolve();
+  await ended;
+  // Somebody began to work on it after all, while the update was being prepared.
+  expect(lockstep.states()).toEqual(['running', undefined, 'running', 'done']);
+  expect(whenFree).toHaveBeenCalledTimes(2);
+});
+
+test('an engine that is not in use waits, unless the user replaces it meanwhile', async () => {
+  const free = Promise.withResolvers<void>();
+  const lockstep = start({ whenFree: () => free.promise });
+  const ended = lockstep.runBackendLockstep();
+  await lockstep.report(() => true, failing);
+  free.resolve();
+  await ended;
+  expect(lockstep.states()).toEqual(['running', 'error']);
 });
 
 test('a locked data root counts no attempt, and hears nothing of another one', async () => {

@@ -1,5 +1,6 @@
 /** The ways in which the engine's program is replaced. Each ends with an engine that was seen to start, or with the old one. */
 import { statfs } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AppWindow } from '../../../platform/types.ts';
 import { completeFirstInstallConfig, reserveFirstInstallConfig } from '../../cloud/index.ts';
 import { isBackendUpdateInFlight, markBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
@@ -26,6 +27,7 @@ import {
   replacementUnproved,
 } from './way-back.ts';
 
+const ASK_AGAIN_MS = 5000;
 /** No engine fits into less. */
 const LEAST_ROOM = 16 << 20;
 
@@ -44,6 +46,8 @@ interface ReplacementRun {
   current: RootLease;
   /** Aborted when the application ends. */
   signal: AbortSignal;
+  /** Asked before the first process is stopped: who works on the engine then keeps it. */
+  isNeeded(): Promise<boolean>;
 }
 
 export interface Replaced {
@@ -94,11 +98,14 @@ async function replaceBackend(
     run.onProgress(stageOf('preparing'));
     await cancelLocalSpeechPreparation();
     selfCheck.clearVerifyCache(current);
-    setBackendSelfCheck(current, { startup: 'unknown' });
     if (!(await selfCheck.waitForBackendProbeClose())) recordDiagnosticChildNotRetired();
     if (!current()) throw new RunFailure('backend-startup-owner-changed');
-    await guardStateDbBeforeKill(label);
+    const copied = guardStateDbBeforeKill(label).then(() => true);
+    // A process that hangs is told from one at work only by being asked again and again.
+    while (!(await Promise.race([copied, wait(ASK_AGAIN_MS, false, { ref: false })]))) await run.isNeeded();
     await requireRoom();
+    if (await run.isNeeded()) throw new RunFailure('engine-needed');
+    setBackendSelfCheck(current, { startup: 'unknown' });
     await freeInstallation(parts, run, 'pre-install');
     await withWayBack(runtimes, steps);
     // After every kind of run: an installation that was killed may be finished by another.

@@ -43,6 +43,7 @@ export const installEn = {
     'backend-startup-owner-changed': 'The workspace changed meanwhile. Try again.',
     'root-locked': 'The workspace is locked, so the engine was left as it is.',
     cancelled: 'The installation was stopped. Nothing was changed.',
+    'engine-needed': 'An agent is at work, so the engine was left as it is.',
     'backend-runtime-not-clean': 'Another Quorvel is running on this computer. Quit it, then try again.',
     'backend-locker-cleanup-unverified':
       'A program that uses the engine could not be stopped. Close it or restart this computer, then try again.',
