@@ -17,7 +17,7 @@ import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { gatewaySettings } from './ownership/owner.ts';
 import { getProfilePort } from './ports.ts';
-import { pausedGateways, wantGateway } from './records/notes.ts';
+import { pausedGateways, stoppedGateways, wantGateway } from './records/notes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
 const ports = await reservePorts();
@@ -293,6 +293,21 @@ describe('stopping and restarting', () => {
     expect(await gateways.isGatewayStopped('work')).toBe(true);
     wantGateway('work');
     expect(await start()).toMatchObject({ success: true });
+
+    // Killed before it had ended the gateway, which it had started itself.
+    change(OWNER, { settings: { keys: 'k', messengers: 'm', proxy: 'p', secrets: {} } });
+    stoppedGateways.add('work');
+    expect(await gateways.restartGateway('work')).toBe(false);
+    expect(running()).toHaveLength(1);
+    await gateways.resumeLeftGateways();
+    expect([running(), stoppedGateways.all()]).toEqual([[], ['work']]);
+  });
+
+  test('one that was started from a terminal, after its stop here, is stopped no more', async () => {
+    await start();
+    stoppedGateways.add('work');
+    await gateways.resumeLeftGateways();
+    expect([running().length, stoppedGateways.all()]).toEqual([1, []]);
   });
 
   test('a stop ends a gateway that has not recorded itself yet', async () => {

@@ -8,6 +8,7 @@ import {
   whenProfileRuntimeSettled,
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
+import { gatewaySettings } from './ownership/owner.ts';
 import { isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import { listLocalGatewayProfiles } from './profiles.ts';
 import { oweGateway, pausedGateways, stoppedGateways } from './records/notes.ts';
@@ -76,7 +77,8 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
     const isHeld = () => (lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile));
     if (isRemoteMode() || isHeld()) return false;
     run.availability.ensureInitialized();
-    if (!canSpawnGateway() || !(await stillWanted('stop')) || isHeld()) return false;
+    const mayStart = () => canSpawnGateway() && !stoppedGateways.has(profile);
+    if (!mayStart() || !(await stillWanted('stop')) || isHeld()) return false;
 
     if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, { alone: true }))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
@@ -123,9 +125,19 @@ async function resumeOnce(run: GatewayRun, profile: string): Promise<boolean> {
   }
 }
 
+/** Of those that run all the same, the last run was killed before it had stopped one; somebody else has started another. */
+async function settleStops(run: GatewayRun): Promise<void> {
+  for (const profile of stoppedGateways.all()) {
+    if (!(await isGatewayRunning(run, profile))) continue;
+    if (gatewaySettings(profile)) await queueGatewayStop(run, profile);
+    else stoppedGateways.remove(profile);
+  }
+}
+
 /** At the application's start: those that went down with the computer are owed a start, too. */
 export async function resumeLeftGateways(run: GatewayRun): Promise<void> {
   if (isRemoteMode()) return;
+  await settleStops(run);
   const owe = async (profile: string) => (await isGatewayWanted(run, profile)) && oweGateway(profile);
   await Promise.all(listLocalGatewayProfiles(run, true, () => {}).map(owe));
   await resumeGateways(run);
