@@ -34,6 +34,18 @@ test('work that begins at the last moment is waited for, and so is a switch unde
   expect(renew).toHaveBeenCalledTimes(2);
 });
 
+test('a change that is saved while a renewal finds new work doesn’t wait for the end of that work', async () => {
+  const { isAtWork, renew, renewWhenIdle, isWaiting } = renewals();
+  const asking = Promise.withResolvers<'busy'>();
+  renew.mockReturnValueOnce(asking.promise);
+  const early = renewWhenIdle('work');
+  await vi.waitFor(() => expect(renew).toHaveBeenCalled());
+  const late = renewWhenIdle('work');
+  isAtWork.mockResolvedValue(true);
+  asking.resolve('busy');
+  expect([await early, await late, isWaiting('work')]).toEqual(['waiting', 'waiting', true]);
+});
+
 test('a change during a renewal gets another one, whose failure it hears of', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { renew, renewWhenIdle } = renewals();

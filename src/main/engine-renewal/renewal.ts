@@ -79,6 +79,7 @@ export function createRenewals({ isAtWork, renew, pollMs = 500, slowestMs = poll
       outcome = await attempt();
       if (outcome !== 'busy') break;
       waits();
+      if (renewals.get(profile) !== renewal) return; // a later change has asked for another one, which waits for this
       await wait(pollMs, undefined, { ref: false });
     }
     if (outcome === 'failed') console.error('[providers] credential runtime convergence failed:', profile, why);
