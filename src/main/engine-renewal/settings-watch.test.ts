@@ -60,3 +60,15 @@ test('a gateway that tells nothing of its settings is left alone, and the user m
   await followSettings({ asked: 'work' });
   expect(renewed).toEqual(['server']);
 });
+
+test('a laptop that is carried between the office and its home is followed each day', async () => {
+  const { state, renewed, followSettings } = watch();
+  for (let day = 1; day <= 2; day += 1) {
+    state.now = { ...FIRST, proxy: 'office' };
+    await followSettings({ only: 'proxy' });
+    state.now = FIRST;
+    Object.assign(state, { server: FIRST, gateway: FIRST }); // the evening's processes were started at home
+    await followSettings({ only: 'proxy' });
+  }
+  expect(renewed).toEqual([...BOTH, ...BOTH]);
+});

@@ -37,9 +37,11 @@ export function createSettingsWatch(parts: SettingsWatchParts) {
     async function renewOutdated(processes: EngineProcess[], reads: SettingsPart[], renew: Renew): Promise<void> {
       const renewals = processes.map(({ profile, settings }) => {
         const now = parts.settingsNow(profile);
-        const changed = changedSettings(settings, now, { withSecretValues: profile === asked });
-        if (!changed.some((part) => reads.includes(part) && part === (only ?? part))) return undefined;
         const [process, wanted] = [`${profile} ${reads}`, JSON.stringify(now)];
+        const changed = changedSettings(settings, now, { withSecretValues: profile === asked });
+        // Up to date again, as at home after a day at the office: tomorrow the same change counts anew.
+        if (settings && changed.length === 0) followed.delete(process);
+        if (!changed.some((part) => reads.includes(part) && part === (only ?? part))) return undefined;
         if (followed.get(process) === wanted && profile !== asked) return undefined;
         followed.set(process, wanted);
         return renew(profile);
