@@ -14,18 +14,20 @@ import {
 export interface FoundAtStart {
   variables: NodeJS.ProcessEnv;
   accounts: ReturnType<typeof providerAccounts>;
-  /** The hosts that it reaches past the proxy; nothing where there is no proxy. */
-  direct: string[] | undefined;
+  proxy: { http: string; https: string };
+  /** The hosts that it reaches past the proxy. */
+  direct: string[];
 }
 
 /** With this environment, and with the profile's files as they are now. */
 export function findAtStart(profile: string, env: NodeJS.ProcessEnv): FoundAtStart {
-  const { http_proxy, https_proxy, no_proxy = '' } = withProxy(env, profile);
+  const { http_proxy: http = '', https_proxy: https = '', no_proxy = '' } = withProxy(env, profile);
   const given = Object.entries(env).filter(([name, value]) => value && /_(?:KEY|TOKEN|URL|ENDPOINT)$/.test(name));
   return {
     variables: { ...readEnv(profile), ...Object.fromEntries(given) },
     accounts: providerAccounts(readConfigDocument(profile)),
-    direct: http_proxy || https_proxy ? no_proxy.split(',') : undefined,
+    proxy: { http, https },
+    direct: no_proxy.split(','),
   };
 }
 
@@ -39,9 +41,10 @@ export function servesRoute(found: FoundAtStart, wanted: FoundAtStart, profile: 
   const names = slot
     ? [...SLOT_VARIABLES[slot].keys, SLOT_VARIABLES[slot].baseUrl]
     : [expectedEnvKeyForModel(provider, route.baseUrl ?? '', profile), ...GENERAL_KEYS];
-  const host = URL.parse(route.baseUrl ?? '')?.hostname ?? '';
-  const needed = ({ variables, accounts, direct }: FoundAtStart) => [
-    host !== '' && (direct?.includes(host) ?? true),
+  const address = URL.parse(route.baseUrl ?? '');
+  const scheme = address?.protocol === 'http:' ? 'http' : 'https';
+  const needed = ({ variables, accounts, proxy, direct }: FoundAtStart) => [
+    address && direct.includes(address.hostname) ? '' : proxy[scheme],
     names.map((name) => (name && variables[name]) || ''),
     accounts.find((account) => routeNamesProvider(provider, account))?.fields,
   ];
