@@ -129,6 +129,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
 
   return {
     renewProfileWhenIdle,
+    renewPrivateServerWhenIdle: privateServers.renewWhenIdle,
     /** Resolves once the main process's own questions get an engine that knows every change. */
     whenPrivateServerRenewed: privateServers.whenRenewed,
     isWaiting: (profile: string) => chats.isWaiting(profile) || isGatewayRenewalWaiting(profile),

@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { Dashboards } from '../dashboard/index.ts';
 import { setModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
-import { resumeGateways } from '../gateway/index.ts';
+import { assertProfileRuntimeStartAllowed, beginProfileRuntimeTransition } from '../engine-state/index.ts';
+import { privateServerClients, resumeGateways } from '../gateway/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createLocalSwitch } from './local-switch.ts';
 
@@ -13,11 +14,10 @@ vi.mock(import('../gateway/index.ts'), async (real) => ({
   ...(await real()),
   resumeGateways: vi.fn(async () => true),
 }));
+const proved = { dashboardReady: true, modelOptions: { ...route, apiMode: 'chat_completions' as const } };
+const verify = vi.hoisted(() => vi.fn());
 vi.mock(import('./proof/verify.ts'), () => ({
-  verifyDashboardModelRoute: async () => ({
-    dashboardReady: true,
-    modelOptions: { ...route, apiMode: 'chat_completions' as const },
-  }),
+  verifyDashboardModelRoute: verify.mockImplementation(async () => proved),
 }));
 
 useTestHome();
@@ -30,4 +30,24 @@ test('a gateway that waits for a model comes back also when the saved one is cho
   setModelConfig(route, 'default');
   expect(await choose()).toBe('unchanged');
   expect(resumeGateways).toHaveBeenCalledWith(['default']);
+});
+
+test('the proof waits for the answer that the private server gives, and for whoever renews the profile’s engine', async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const answered = Promise.withResolvers<void>();
+  const renewal = {
+    renewPrivateServerWhenIdle: vi.fn(async () => 'waiting' as const),
+    whenPrivateServerRenewed: () => answered.promise,
+  };
+  privateServerClients.set('default', { needsRelayRestart: () => true } as never);
+  const dashboards = { getPrivateServerClient: () => assertProfileRuntimeStartAllowed('default') };
+  const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards as never, renewal as never);
+  const outcome = setLocalModelConfigDetailed(route, 'default');
+  await vi.waitFor(() => expect(renewal.renewPrivateServerWhenIdle).toHaveBeenCalled());
+  const lease = beginProfileRuntimeTransition('default');
+  answered.resolve();
+  await new Promise(setImmediate);
+  expect(verify).not.toHaveBeenCalled();
+  lease?.release();
+  expect(await outcome).toMatchObject({ ok: true });
 });

@@ -5,7 +5,8 @@ import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
 import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
-import { outdatedGateways, resumeGateways } from '../gateway/index.ts';
+import { isProfileRuntimeTransitioning, whenProfileRuntimeSettled } from '../engine-state/index.ts';
+import { outdatedGateways, privateServerClients, resumeGateways } from '../gateway/index.ts';
 import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
@@ -30,7 +31,10 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     renewGatewayWhenIdle,
     async verifyDashboardRoute(profile, target) {
       // One that was started on other keys or another endpoint would prove nothing of the present ones.
-      if (dashboards.getPrivateServerClient(profile).needsRelayRestart()) await dashboards.stopPrivateServer(profile);
+      if (privateServerClients.get(profile)?.needsRelayRestart()) void renewal.renewPrivateServerWhenIdle(profile);
+      // A new token may have asked for the same: nobody is to end the server during its proof.
+      await renewal.whenPrivateServerRenewed(profile);
+      while (isProfileRuntimeTransitioning(profile)) await whenProfileRuntimeSettled(profile);
       return verifyDashboardModelRoute(dashboards.getPrivateServerClient(profile), profile, target, limits);
     },
   });
