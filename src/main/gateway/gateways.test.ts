@@ -115,6 +115,14 @@ describe('starting', () => {
     expect(running()).toEqual([pid]);
   });
 
+  test('one that the last run left says what it does also when the key has changed since', async () => {
+    await start();
+    change(OWNER, { desktopStartTime: 1 });
+    setEnvValue('API_SERVER_KEY', 'another', 'work');
+    gateways = createGateways();
+    expect(await gateways.isGatewayAtWork('work')).toBe(false);
+  });
+
   test('a gateway that went down with the machine, or a private server at rest, is no work', async () => {
     gateways.privateServerClients.set('default', { hasObservedActivity: async () => false } as never);
     expect(await gateways.hasActiveRootGatewayWork(false, 'default')).toBe(false);

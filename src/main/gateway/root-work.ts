@@ -70,9 +70,15 @@ async function isAtWork(
   };
   const before = await prove();
   const address = localApiUrl(port);
+  const ask = (headers: Record<string, string>) =>
+    readApiGatewayActivity(address, headers, before.pid, fetch, repliesOnly);
   const apiKey = run.gatewayProcesses.get(profile)?.apiKey;
-  const headers = apiKey === undefined ? getApiAuthHeaders(profile) : bearer(apiKey);
-  const busy = await readApiGatewayActivity(address, headers, before.pid, fetch, repliesOnly);
+  const busy = await ask(apiKey === undefined ? getApiAuthHeaders(profile) : bearer(apiKey)).catch(async (error) => {
+    // One that an earlier run left may have another key than the settings by now.
+    const itsKey = apiKey === undefined && (await run.probe.getVariable(before.pid, 'API_SERVER_KEY'));
+    if (!itsKey) throw error;
+    return ask(bearer(itsKey));
+  });
   const isSame = (await prove()).raw === before.raw && getApiUrl(profile, { readOnly: true }) === address;
   if (!isSame || isPending()) throw new Error('replaced meanwhile');
   return busy;

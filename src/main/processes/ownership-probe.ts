@@ -9,11 +9,11 @@ import { linuxCommandLine, linuxStartIdentity, linuxVariable } from './linux-pro
 import { probeGatewayListeningPids } from './listeners.ts';
 import {
   COMMAND_LINE,
-  ENGINE_HOME,
   type OwnershipPython,
   PROCESS_PAIR,
   runOwnershipPython,
   START_IDENTITY,
+  VARIABLE,
 } from './ownership-python.ts';
 import { PROBE_MS } from './run-probe.ts';
 
@@ -62,8 +62,8 @@ export interface GatewayOwnershipProbe {
   getOtherDesktopInstances(budget?: InventoryBudget): Promise<DesktopInstance[] | null>;
   getDesktopInventoryResult(budget?: InventoryBudget): Promise<DesktopInventoryResult>;
   getProcessCommandLine(pid: number, budgetMs?: number): Promise<string[] | null>;
-  /** The `OSTREL_HOME` that the process was started with; empty when it had none. */
-  getEngineHome(pid: number, budgetMs?: number): Promise<string | null>;
+  /** What the process was started with; empty when it wasn't given the variable. */
+  getVariable(pid: number, name: string, budgetMs?: number): Promise<string | null>;
 }
 
 export function createOwnershipProbe(
@@ -104,10 +104,10 @@ export function createOwnershipProbe(
       const words = parsed(await runPython(COMMAND_LINE, [String(pid)], budgetMs));
       return Array.isArray(words) && words.every((word) => typeof word === 'string') ? words : null;
     },
-    async getEngineHome(pid, budgetMs) {
-      if (platform === 'linux') return linuxVariable(pid, 'OSTREL_HOME');
-      const home = parsed(await runPython(ENGINE_HOME, [String(pid)], budgetMs));
-      return typeof home === 'string' ? home : null;
+    async getVariable(pid, name, budgetMs) {
+      if (platform === 'linux') return linuxVariable(pid, name);
+      const value = parsed(await runPython(VARIABLE, [String(pid), name], budgetMs));
+      return typeof value === 'string' ? value : null;
     },
   };
 }

@@ -34,11 +34,11 @@ except Exception:
     print("null")
 `;
 
-/** Prints the engine's home as the process was told it, as JSON; empty when it wasn't. */
-export const ENGINE_HOME = `
+/** Prints a variable that the process was started with, as JSON; empty when it wasn't given it. */
+export const VARIABLE = `
 import json, psutil, sys
 try:
-    print(json.dumps(psutil.Process(int(sys.argv[1])).environ().get("OSTREL_HOME", "")))
+    print(json.dumps(psutil.Process(int(sys.argv[1])).environ().get(sys.argv[2], "")))
 except Exception:
     print("null")
 `;

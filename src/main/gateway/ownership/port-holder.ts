@@ -24,6 +24,6 @@ async function isOwnGateway({ probe }: GatewayRun, profile: string, pid: number)
   const argv = await probe.getProcessCommandLine(pid);
   if (!argv) return undefined;
   if (!gatewayRecordProfileMatches({ argv }, profile)) return false;
-  const home = await probe.getEngineHome(pid);
+  const home = await probe.getVariable(pid, 'OSTREL_HOME');
   return home === null ? undefined : sameOwnershipPath(home || defaultOstrelHome(), enginePaths.OSTREL_HOME);
 }
