@@ -379,6 +379,13 @@ describe('stopping and restarting', () => {
     expect(read(OWNER).port).toBe(port + 7);
   });
 
+  test('an installation while an engine elsewhere is connected owes this computer’s gateways a start', async () => {
+    await start();
+    writeFileSync(join(enginePaths.OSTREL_HOME, 'desktop.json'), '{"connectionMode": "remote"}');
+    await gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });
+    expect(pausedGateways.all()).toEqual(['work']);
+  });
+
   test('before an installation, a profile without a trace is done, and one with a damaged record is not', async () => {
     await squatter();
     const stop = () => gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });

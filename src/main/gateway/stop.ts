@@ -61,7 +61,11 @@ export async function stopGatewayAndWaitResult(
   pollMs = 100,
   options: GatewayStopOptions = {},
 ): Promise<GatewayStopResult> {
-  if (isRemoteMode()) return RETIRED;
+  if (isRemoteMode()) {
+    // An installation ends whatever runs of the old engine.
+    if (options.forInstall && (await isGatewayWanted(run, profile))) oweGateway(profile);
+    return RETIRED;
+  }
   if (options.forInstall) run.privateServerClients.get(profile)?.cancelPendingStart();
   return run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));
 }
