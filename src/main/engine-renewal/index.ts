@@ -75,9 +75,12 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     return worst(await Promise.all([renewServersWhenIdle(profile), renewGatewayWhenIdle(profile)]));
   }
 
+  let isServiceSilent = false;
+
   async function provision(profile = getActiveProfileNameSync()): Promise<boolean> {
     try {
-      const { ok, routeMoved } = await provisionOnStartup(profile);
+      const { ok, isSilent = false, routeMoved } = await provisionOnStartup(profile);
+      isServiceSilent = isSilent;
       if (routeMoved) await renewProfileWhenIdle(profile);
       return ok;
     } catch (error) {
@@ -95,6 +98,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     },
     heldToken: getRelayToken,
     provision,
+    isServiceSilent: () => isServiceSilent,
     staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
     staleGateways,
     gatewaysOnRelay,
@@ -127,6 +131,14 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     renewGateway: renewGatewayWhenIdle,
   });
 
+  /** For a gateway that got only the placeholder. It serves messengers and jobs: no chat may ever come to ask for the token. */
+  async function replacePlaceholder(profile: string): Promise<void> {
+    if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !loadSession() || managedLoginRequired()) return;
+    if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
+    await whenProfileRuntimeSettled(profile);
+    await login.handTokenOn();
+  }
+
   return {
     renewProfileWhenIdle,
     renewPrivateServerWhenIdle: privateServers.renewWhenIdle,
@@ -135,13 +147,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     isWaiting: (profile: string) => chats.isWaiting(profile) || isGatewayRenewalWaiting(profile),
     ...login,
     followSettings,
-    /** One that got only the placeholder serves messengers and jobs: no chat may ever come to ask for the token. */
-    async gatewayStarted(profile: string): Promise<void> {
-      if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !loadSession() || managedLoginRequired()) return;
-      if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
-      await whenProfileRuntimeSettled(profile);
-      await login.handTokenOn();
-    },
+    gatewayStarted: replacePlaceholder,
     replaceRefusedToken,
     /** For as long as the application runs. */
     async watchRelayToken(): Promise<never> {
@@ -153,7 +159,12 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       });
       for (;;) {
         await wait(TOKEN_WATCH_MS, undefined, { ref: false });
-        await look().catch((error) => console.warn('[relay] the token was not looked at:', error.message));
+        try {
+          await look();
+          for (const profile of isServiceSilent ? listLocalGatewayProfiles() : []) await replacePlaceholder(profile);
+        } catch (error) {
+          console.warn('[relay] the token was not looked at:', (error as Error).message);
+        }
       }
     },
   };

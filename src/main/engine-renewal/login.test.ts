@@ -18,6 +18,7 @@ function processes(
       if (managed || profile) state.token = state.issued;
       return managed || profile !== undefined;
     },
+    isServiceSilent: () => state.issued === null,
     staleDashboards: () => (isStale() ? ['work'] : []),
     staleGateways: async () => (isStale() ? ['work'] : []),
     gatewaysOnRelay: async () => ['work'],
@@ -65,8 +66,12 @@ test('a sign-in doesn’t wait for a token service that keeps silent, and gatewa
   await vi.waitFor(() => expect(parts.renewGatewayWhenIdle).toHaveBeenCalledWith('work'));
 });
 
-test('a start leaves another profile’s gateway its token', async () => {
-  const { parts, provisionAtStart } = processes('new');
+test.each([
+  ['leaves another profile’s gateway its token', 'new'],
+  ['without a network takes no token away', null],
+])('a start %s', async (_, issued) => {
+  const { state, parts, provisionAtStart } = processes('new');
+  Object.assign(state, { token: null, issued });
   await provisionAtStart();
   expect(parts.renewGatewayWhenIdle).not.toHaveBeenCalled();
 });

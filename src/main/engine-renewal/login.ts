@@ -10,6 +10,8 @@ export interface LoginRenewalParts {
   heldToken(): string | null;
   /** True when the profile, by default the active one, has the relay's token afterwards. Never rejects. */
   provision(profile?: string): Promise<boolean>;
+  /** Whether the last of these had no answer. */
+  isServiceSilent(): boolean;
   /** Those that are known to hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
@@ -60,7 +62,8 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
     /** Also after an installation. Gateways of the last run may hold a token that was since replaced. */
     async provisionAtStart(): Promise<void> {
       await provisionForAll();
-      await handTokenOn();
+      // A laptop is often opened before its network is there: nobody loses a token that works.
+      if (!parts.isServiceSilent()) await handTokenOn();
     },
     /** For a profile whose model or key has put it on the relay. */
     async provisionAfterChange(profile: string): Promise<void> {

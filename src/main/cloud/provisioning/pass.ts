@@ -23,6 +23,8 @@ const SILENCE = ['network', 'server-error', 'org-status-unavailable', 'org-conte
 interface ProvisionOutcome {
   /** The signed-in account's token is what new engine processes get. */
   ok: boolean;
+  /** Nobody could say whether there is a token: those that engines have may be good. */
+  isSilent?: boolean;
   /** The profile's route was rewritten: processes that run still have the old one. */
   routeMoved?: boolean;
   /** How it went in an organisation's root. */
@@ -100,7 +102,10 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
   if (!endpoints) return { ok: false };
   // A person's token has no place in an organisation's root.
   const org = currentOrgRuntimeContext();
-  if (org) return provisionForOrg(org.orgId, profile, isSameRoot);
+  if (org) {
+    const outcome = await provisionForOrg(org.orgId, profile, isSameRoot);
+    return { ...outcome, isSilent: outcome.org?.ok === false && SILENCE.includes(outcome.org.error) };
+  }
   await Promise.all([refreshRelayFlag(endpoints.identityUrl), profile === 'default' && chooseFirstModel()]);
   if (!isSameRoot()) return { ok: false };
 
@@ -111,7 +116,8 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
   const usesRelay =
     managedRelayEnv(profile, sessionRoute) !== null &&
     (!sessionRoute || managedRouteProof(profile, sessionRoute, endpoints.newApiBaseUrl) !== null);
-  return { routeMoved, ok: usesRelay && (await obtainToken(profile, endpoints.identityUrl, isSameRoot)) };
+  const ok = usesRelay && (await obtainToken(profile, endpoints.identityUrl, isSameRoot));
+  return { routeMoved, ok, isSilent: usesRelay && !ok && !managedLoginRequired() };
 }
 
 async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<boolean> {
