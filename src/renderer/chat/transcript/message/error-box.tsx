@@ -18,14 +18,17 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   const { t } = useI18n();
   const advice = adviceFor(msg.error ?? '', offersRecovery && actions.modelGivenUp);
+  const reason = failureInWords(msg.error ?? '');
   return (
     <Banner tone="bad">
       {recovery ? (
         <ImageLimit recovery={recovery} actions={offersRecovery ? actions : undefined} />
       ) : (
-        <p>{failureInWords(msg.error ?? '')}</p>
+        <>
+          {advice && <p>{t(advice)}</p>}
+          <p className={advice && 'soft'}>{reason}</p>
+        </>
       )}
-      {advice && !recovery && <p className="soft">{t(advice)}</p>}
       {advice === 'turns.advice.key' && offersRecovery && actions.onCheckKey && (
         <div className="tools">
           <Button size="small" onClick={() => actions.onCheckKey?.()}>
