@@ -12,9 +12,13 @@ interface HistoryImageReferences {
 const IMAGE_LINE = '@image:';
 const GENERATED_IMAGE_PATH =
   /[\\/]images[\\/](?:upload|clip|pdf_p\d+)_\d{8}_\d{6}_\d+\.(?:png|jpe?g|gif|webp|bmp|tiff?|svg|ico)$/i;
+const STORED_PICTURE_NAME = /^(?:upload|clip|pdf_p\d+)_\d{8}_\d{6}_\d+\.\w+$/i;
 const ABSOLUTE_PATH = /^(?:\/|[a-z]:[\\/]|\\\\)/i;
 const PLACEHOLDER_LINE = /^\[(?:screenshot|image)\][ \t\r]*$/i;
 const FENCE_LINE = /^ {0,3}(`{3,}|~{3,})(.*)$/s;
+
+/** The engine has called the picture so as it stored it: to the user the name says nothing. */
+export const isStoredPictureName = (name: string): boolean => STORED_PICTURE_NAME.test(name);
 
 export function parseHistoryImageEnvelope(content: string): HistoryImageEnvelope | undefined {
   if (!content.includes(IMAGE_LINE)) return undefined;

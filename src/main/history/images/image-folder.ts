@@ -1,12 +1,12 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { isStoredPictureName } from '../../../shared/history/images.ts';
 import { normalizeProfileName, profileHome } from '../../profile-paths/index.ts';
 import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
 
 const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const DASHBOARD_UPLOAD_NAME = /^upload_\d{8}_\d{6}_\d+\.(?:png|jpe?g|gif|webp)$/i;
-const STORED_PICTURE_NAME = /^(?:upload|clip|pdf_p\d+)_\d{8}_\d{6}_\d+\.\w+$/i;
 
 /** A profile may have come with a backup from another path or another system, with its pictures. */
 const IN_AN_IMAGE_FOLDER = /[\\/]images[\\/]([^\\/]+)$/i;
@@ -47,7 +47,7 @@ export async function attachmentFromLocalVisionImagePath(
 export async function listManagedPictures(profile?: string): Promise<Map<string, string>> {
   const folder = await imageFolder(profile);
   if (!folder) return new Map();
-  const names = (await readdir(folder)).filter((name) => STORED_PICTURE_NAME.test(name));
+  const names = (await readdir(folder)).filter(isStoredPictureName);
   return new Map(names.map((name) => [name, join(folder, name)]));
 }
 

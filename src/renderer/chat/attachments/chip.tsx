@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import { isStoredPictureName } from '../../../shared/history/images.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Icon, IconButton } from '../../ui/index.ts';
 import { Lightbox, useMediaContextMenu } from '../media/index.ts';
@@ -15,7 +16,9 @@ interface AttachmentChipProps {
 /** One attachment, in the text field and in the transcript alike. A picture opens large. */
 export function AttachmentChip({ attachment, onRemove, onImageError }: AttachmentChipProps) {
   const { t, locale } = useI18n();
-  const { kind, name, size } = attachment;
+  const { kind, size } = attachment;
+  const isNamed = kind !== 'image' || !isStoredPictureName(attachment.name);
+  const name = isNamed ? attachment.name : attachment.name.replace(/^.*(?=\.)/, t('chat.worktree.imageLabel'));
   const picture = kind === 'image' ? attachment.dataUrl : '';
   const [enlarged, setEnlarged] = useState(false);
   const onContextMenu = useMediaContextMenu({ src: picture, name });
@@ -30,7 +33,7 @@ export function AttachmentChip({ attachment, onRemove, onImageError }: Attachmen
       {picture ? (
         <button type="button" aria-label={name} onClick={() => setEnlarged(true)} onContextMenu={onContextMenu}>
           <img src={picture} alt="" decoding="async" onError={onImageError} />
-          <bdi className="cut">{name}</bdi>
+          {isNamed && <bdi className="cut">{name}</bdi>}
         </button>
       ) : (
         <>
