@@ -34,6 +34,7 @@ export { firstInGroups, useRowLimit } from './row-limit.tsx';
 export { Select } from './select.tsx';
 export { SETTLING_MS, useSettled } from './settled.ts';
 export { SidePanel } from './side-panel.tsx';
+export { signsOf } from './signs.ts';
 export { SuggestInput } from './suggest-input.tsx';
 export { type Column, Table } from './table.tsx';
 export { TimeField } from './time-field.tsx';

@@ -1,4 +1,5 @@
 import { memo, startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { signsOf } from '../../../ui/index.ts';
 import { MarkdownBlock } from './markdown-block.tsx';
 import { markdownBlocks, markdownSections, type Sections, withOffsets } from './markdown-blocks.ts';
 import './prose.css';
@@ -39,7 +40,7 @@ interface SectionProps {
 const Section = memo(function Section({ text, offset, scope, grows }: SectionProps) {
   // Lists and tables run as their text does, whatever the interface's language.
   return (
-    <div dir="auto">
+    <div dir="auto" className={signsOf(text)}>
       {withOffsets(markdownBlocks(text), offset).map((block, index, blocks) => (
         <MarkdownBlock
           key={block.offset}

@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
-import { Button, CopyButton, Icon, Spinner } from '../../../ui/index.ts';
+import { Button, CopyButton, Icon, Spinner, signsOf } from '../../../ui/index.ts';
 import { AttachmentChips } from '../../attachments/index.ts';
 import type { BubbleMessage } from '../../rows/index.ts';
 import { useOneAtATime } from '../../use-one-at-a-time.ts';
@@ -41,7 +41,7 @@ export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, req
       <div className="said">
         <Attachments msg={msg} />
         {hasText && (
-          <p>
+          <p className={signsOf(text)}>
             <PlainText text={text} />
           </p>
         )}
