@@ -38,7 +38,7 @@ interface Ingredients {
   publishedInstallers?: Record<string, string>;
 }
 
-const SOURCES = ['src', 'package-lock.json', 'vite.config.ts'];
+const SOURCES = ['src', 'scripts/build.ts', 'package-lock.json', 'vite.config.ts'];
 
 /** Newest change below `path`. A removed file shows in the time of its folder. */
 function newest(path: string): number {
@@ -104,13 +104,14 @@ export async function buildInto(
   { assetsDir = 'assets', settings }: { assetsDir?: string; settings?: BuildSettings | undefined } = {},
 ): Promise<void> {
   const { build } = await import('vite');
+  const license = { fileName: 'licenses.json' };
   const given = (values: object) => ({ MAKER_SETTINGS: JSON.stringify(values) });
   await Promise.all([
     build({
       root: join(root, 'src/renderer'),
       configFile: join(root, 'vite.config.ts'),
       logLevel: 'error',
-      build: { outDir: join(folder, 'interface'), assetsDir },
+      build: { outDir: join(folder, 'interface'), assetsDir, license },
       // No page has a use for the key.
       define: settings && {
         ...given({ ...settings, dashscopeKey: '' }),
@@ -128,6 +129,7 @@ export async function buildInto(
         ssr: true,
         outDir: join(folder, 'main'),
         assetsDir,
+        license,
         target: 'esnext',
         sourcemap: true,
         rolldownOptions: {
@@ -150,6 +152,7 @@ export async function buildInto(
       build: {
         outDir: folder,
         emptyOutDir: false,
+        license,
         target: 'esnext',
         lib: {
           entry: join(root, 'src/bridge/page/preload.ts'),

@@ -7,6 +7,7 @@ import { debianArchitecture } from '../../src/main/updater/feed.ts';
 import { root } from '../build.ts';
 import { layOutApplication } from './application-tree.ts';
 import { control, HOME, LAUNCHER, MENU_ENTRY, POSTINST, POSTRM, PRERM } from './debian-files.ts';
+import { licensesOf } from './licenses.ts';
 
 /** Those that npm found to fit this machine. */
 const NATIVE = 'node_modules/@napi-rs/keyring-*';
@@ -27,6 +28,11 @@ export function makePackage(application: string, folder: string, code = dirname(
     write('/usr/bin/quorvel', LAUNCHER, 0o755);
     write('/usr/share/applications/quorvel.desktop', MENU_ENTRY);
     const kibibytes = Number.parseInt(execFileSync('du', ['-sk', tree], { encoding: 'utf8' }), 10);
+    const licenses = licensesOf(
+      code,
+      native.map(([, from]) => from),
+    );
+    write('/usr/share/doc/quorvel/copyright', licenses);
     write('DEBIAN/control', control(manifest.version, debianArchitecture(), kibibytes));
     write('DEBIAN/postinst', POSTINST, 0o755);
     write('DEBIAN/prerm', PRERM, 0o755);

@@ -4,6 +4,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync
 import { tmpdir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { layOutApplication } from '../package/application-tree.ts';
+import { licensesOf } from '../package/licenses.ts';
 import { nativePackages, nodeForWindows } from './from-npm.ts';
 import { withoutConsole } from './program.ts';
 
@@ -33,6 +34,11 @@ export function makeInstaller(
     const native = nativePackages();
     const manifest = layOutApplication(tree, { application, code, type: 'nsis', native });
     writeFileSync(join(tree, PROGRAM), withoutConsole(readFileSync(nodeForWindows())));
+    const licenses = licensesOf(
+      code,
+      native.map(([, from]) => from),
+    );
+    writeFileSync(join(tree, 'licenses.txt'), licenses.replaceAll(/\r?\n/g, '\r\n'));
     if (sign) signProgram(sign, join(tree, PROGRAM));
     copyFileSync(ICON, join(tree, 'quorvel.ico'));
     const lists = join(work, 'lists.nsh');
