@@ -9,7 +9,7 @@ import { RecentSessions as List, type RecentSessionsProps } from './recent-sessi
 import { folderName, groupSessionsByWorkspace, type SidebarSessionRow } from './rows.ts';
 import { sidebarTime } from './time.ts';
 
-const NOW = Date.UTC(2026, 5, 15, 12);
+const NOW = new Date(2026, 5, 15, 12).getTime();
 const row = (id: string, lastActivityAt: number, contextFolder: string | null = null) =>
   ({ id, title: id, startedAt: 1, lastActivityAt, contextFolder }) as SidebarSessionRow;
 
@@ -34,7 +34,7 @@ test.each([
   ['a minute ago', NOW - 60_000, '1m ago'],
   ['a day ago, never "yesterday"', NOW - 86_400_000, '1d ago'],
   ['a week ago', NOW - 604_800_000, 'Jun 8'],
-  ['last year', Date.UTC(2025, 2, 3, 12), 'Mar 3, 2025'],
+  ['last year', new Date(2025, 2, 3, 12).getTime(), 'Mar 3, 2025'],
   ['in the future', NOW + 90_000, 'Jun 15'],
 ])('%s', (_, time, label) => expect(sidebarTime(time / 1000, NOW, 'en', 'just now')).toBe(label));
 
