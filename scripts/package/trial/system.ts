@@ -7,7 +7,7 @@ import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** This machine can't hold the trial, which says nothing about the package. */
+/** No machine of this kind can hold the trial. One that was merely slow has tried nothing, so that is a failure. */
 export class NoTrial extends Error {}
 
 const ENVIRONMENT = ['PATH=/usr/sbin:/usr/bin:/sbin:/bin', 'LANG=C.UTF-8', 'DEBIAN_FRONTEND=noninteractive'];
@@ -23,14 +23,12 @@ export function checkMachine(): void {
     throw new NoTrial('this machine gives no mount and process namespaces');
 }
 
-/**
- * The time limit, or whoever ends the trial. Every step and test has a limit of its own that fails, so this one only tells
- * of a slow machine. CI says how many seconds it has left.
- */
+/** The time limit, or whoever ends the trial. CI says how many seconds it has left. */
 export function interruption(minutes: number): Promise<never> {
-  const seconds = Math.min(minutes * 60, Number(process.env.TRIAL_SECONDS || Infinity));
+  const seconds = Math.max(1, Math.min(minutes * 60, Number(process.env.TRIAL_SECONDS || Infinity)));
   return new Promise((_, reject) => {
-    setTimeout(reject, seconds * 1000, new NoTrial('this machine was too slow for all of it'));
+    const late = new Error(`The trial had ${seconds} seconds, too few for all of it.`);
+    setTimeout(reject, seconds * 1000, late);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => reject(new Error(signal)));
   });
 }
@@ -44,17 +42,12 @@ export async function outputOf(run: ChildProcess, what: string): Promise<string>
   return output.trim();
 }
 
-function notFetched(error: Error): never {
-  console.warn(error.message);
-  throw new NoTrial("Debian's packages could not be fetched, or not in time");
-}
-
 /** `release` is a code name; else it is this machine's own. */
 export async function makeCleanDebian(folder: string, release = ''): Promise<void> {
   const words = [...APART, '--mount-proc', 'sh', join(import.meta.dirname, 'clean-debian.sh'), folder, release];
   const run = spawn('unshare', words, { timeout: FETCH_LIMIT_MS, killSignal: 'SIGKILL' });
   process.once('exit', () => run.kill('SIGKILL'));
-  await outputOf(run, 'debootstrap').catch(notFetched);
+  await outputOf(run, 'debootstrap');
 }
 
 export type System = Awaited<ReturnType<typeof bootSystem>>;
@@ -83,11 +76,10 @@ export async function bootSystem(folder: string) {
       const [mounts = ''] = namespaces;
       await outputOf(spawn('nsenter', [mounts, 'mount', '--bind', path, join(folder, path)]), `mount ${path}`);
     },
-    /** Names, or paths inside the system. That they can't be resolved or set up is a fault; a silent source isn't. */
+    /** Names, or paths inside the system. */
     async install(...packages: string[]): Promise<void> {
       const install = `apt-get install -y -q --no-install-recommends ${packages.join(' ')}`;
-      await asRoot(`${install} --simulate`);
-      await asRoot(`timeout ${FETCH_LIMIT_MS / 1000} ${install} --download-only`).catch(notFetched);
+      await asRoot(`timeout ${FETCH_LIMIT_MS / 1000} ${install} --download-only`);
       await asRoot(install);
     },
     /** Answers the name of a screen that nobody sees. Takes `xvfb`. */
