@@ -66,6 +66,7 @@ export function settingFaults(settings: BuildSettings, online: boolean): string[
     'officeRepository is missing': online && !settings.officeRepository,
     'enterpriseCentre must be an https address without a path':
       !!enterpriseCentre && !enterpriseCenterUrl(enterpriseCentre, '1', false),
+    'codeSender is missing': online && !settings.codeSender,
     'organisationTokenPrefix must be one word': !/^\S+$/.test(settings.organisationTokenPrefix),
     'dashscopeKey must be one word': /\s/.test(settings.dashscopeKey),
     'modelDownloads must be an https address': !isLink(settings.modelDownloads),

@@ -9,6 +9,8 @@ export interface BuildSettings {
   officeRepository: string;
   /** Where accounts and managed models are served. */
   serviceHost: string;
+  /** The company that sends the codes for signing in, as the form names it. */
+  codeSender: string;
   /** Where organisations are managed: an https origin, for a page below `/enterprise/`. */
   enterpriseCentre: string;
   /** What each token of an organisation begins with. */
@@ -45,6 +47,7 @@ export const CHECKOUT_SETTINGS: BuildSettings = {
   updateKey: '',
   officeRepository: '',
   serviceHost: 'https://service.quorvel.example',
+  codeSender: 'Brontal',
   enterpriseCentre: '',
   organisationTokenPrefix: 'qv-org-rt1-',
   dashscopeKey: '',

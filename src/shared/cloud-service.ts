@@ -5,8 +5,6 @@ const SERVICE = BUILD_SETTINGS.serviceHost;
 export const QUORVEL_IDENTITY_URL_DEFAULT = `${SERVICE}/quorvel/api/v1`;
 export const QUORVEL_NEWAPI_BASE_URL_DEFAULT = `${SERVICE}/quorvel/newapi/v1`;
 
-/** The company that runs the service, and sends the codes. */
-export const MAKER = 'Brontal';
 export const PRIVACY_URL = `${SERVICE}/privacy`;
 export const TERMS_URL = `${SERVICE}/terms`;
 

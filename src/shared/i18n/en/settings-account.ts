@@ -1,4 +1,5 @@
-import { MAKER, PRIVACY_URL, TERMS_URL } from '../../cloud-service.ts';
+import { BUILD_SETTINGS } from '../../build-settings.ts';
+import { PRIVACY_URL, TERMS_URL } from '../../cloud-service.ts';
 
 export const settingsAccountEn = {
   title: 'Sign in',
@@ -15,7 +16,7 @@ export const settingsAccountEn = {
   resend: 'Resend',
   resendIn: 'Resend ({{s}}s)',
   codeSent: 'Code sent — check your SMS',
-  privacyNote: `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${MAKER}.`,
+  privacyNote: `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${BUILD_SETTINGS.codeSender}.`,
   consentPrefix: 'I have read and agree to the ',
   consentAnd: ' and ',
   privacyPolicy: 'Privacy Policy',

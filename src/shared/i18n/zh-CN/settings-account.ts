@@ -1,4 +1,5 @@
-import { MAKER, PRIVACY_URL, TERMS_URL } from '../../cloud-service.ts';
+import { BUILD_SETTINGS } from '../../build-settings.ts';
+import { PRIVACY_URL, TERMS_URL } from '../../cloud-service.ts';
 
 export const settingsAccountZh = {
   title: '账号登录',
@@ -15,7 +16,7 @@ export const settingsAccountZh = {
   resend: '重新获取',
   resendIn: '重新获取（{{s}}s）',
   codeSent: '验证码已发送，请查看短信',
-  privacyNote: `登录后本设备将与你的手机号关联(不再匿名)。验证码由 ${MAKER} 发送。`,
+  privacyNote: `登录后本设备将与你的手机号关联(不再匿名)。验证码由 ${BUILD_SETTINGS.codeSender} 发送。`,
   consentPrefix: '我已阅读并同意',
   consentAnd: '和',
   privacyPolicy: '《隐私政策》',
