@@ -1,7 +1,7 @@
 /**
  * Walks through every screen of both editions in English, Chinese, Arabic and Hebrew, at three window sizes, and
  * reports raw keys, texts in the wrong language, cut texts, mirrored code and what bars people from using the screen.
- * Given a folder, it leaves pictures there.
+ * Given a folder, it leaves pictures there. `LOCALES=ja,tr` names other languages.
  */
 import { join } from 'node:path';
 import { type AppLocale, loadLocale, type UiCatalog } from '../src/shared/i18n/index.ts';
