@@ -7,13 +7,13 @@ import { isFromUser, type TimelineUnit } from './units.ts';
 export const PlainUnits = memo(function PlainUnits({ units }: { units: readonly TimelineUnit[] }) {
   return units.map((unit) =>
     isFromUser(unit) ? (
-      <div key={unit.id} className="unit from-user opens" data-unit={unit.id}>
+      <div key={unit.id} className="unit bare from-user opens" data-unit={unit.id}>
         <div className="said">
           <p>{wordsOf(unit)}</p>
         </div>
       </div>
     ) : (
-      <div key={unit.id} className="unit" data-unit={unit.id}>
+      <div key={unit.id} className="unit bare" data-unit={unit.id}>
         <div className="agent">
           <p className="plain">{wordsOf(unit)}</p>
         </div>
