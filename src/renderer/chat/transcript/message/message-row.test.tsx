@@ -107,7 +107,7 @@ test('of many files only a few are asked about at a time, and none once the answ
   unmount();
   found.resolve(false);
   await new Promise((resolve) => setTimeout(resolve));
-  expect(asked.mock.calls.filter(([name]) => name === 'mediaFileExists')).toHaveLength(4);
+  expect(asked.mock.calls.filter(([name]) => name === 'mediaFileExists')).toHaveLength(2);
 });
 
 test('code keeps its colours while it grows', async () => {
