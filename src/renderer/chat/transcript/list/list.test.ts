@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../rows/index.ts';
 import { firstSpan, MESSAGE_WINDOW_SIZE, nextSpan, type Span } from './span.ts';
-import { timelineUnits } from './units.ts';
+import { growingUnit, timelineUnits } from './units.ts';
 
 const user = (id: string): ChatMessage => ({ id, role: 'user', content: id });
 const agent = (id: string, content = id): ChatMessage => ({ id, role: 'agent', content });
@@ -22,6 +22,12 @@ test('tool rows in a row are one unit of their turn; what shows nothing doesn’
     unit.kind === 'message' ? unit.msg.id : `${'turnScope' in unit && unit.turnScope}:${unit.items.length}`,
   );
   expect(told).toEqual(['legacy:1', 'q', 'q:2', 'a']);
+});
+
+test('an answer goes on growing while something is asked aside below it', () => {
+  const aside = (row: ChatMessage) => ({ ...row, aside: { during: 't' } }) as ChatMessage;
+  const { units } = timelineUnits([user('q'), agent('a'), aside(user('/btw')), aside(agent('b'))], false);
+  expect(growingUnit(units)?.id).toBe('message:a');
 });
 
 test('whatever changes, the units are those of a fresh reading, and untouched ones keep their identity', () => {

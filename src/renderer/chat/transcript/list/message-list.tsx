@@ -6,7 +6,7 @@ import { KeepPlace } from './keep-place.tsx';
 import { PlainUnits } from './plain-units.tsx';
 import { TrailingLine } from './trailing-line.tsx';
 import { Unit } from './unit.tsx';
-import { isFromUser, type Timeline, timelineUnits } from './units.ts';
+import { growingUnit, isFromUser, type Timeline, timelineUnits } from './units.ts';
 import type { ChatScroll } from './use-chat-scroll.ts';
 import { type ChatScrollPosition, useUnitWindow } from './use-unit-window.ts';
 
@@ -48,6 +48,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   );
   useImperativeHandle(ref, () => ({ jumpTo }));
 
+  const growing = isLoading ? growingUnit(units) : undefined;
   const draw = (unit: (typeof units)[number], offset: number) => {
     const index = start + offset;
     const isLast = index === units.length - 1;
@@ -59,6 +60,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         endsTurn={isLast || isFromUser(units[index + 1])}
         isLast={isLast}
         isLoading={isLoading}
+        grows={unit === growing}
         requestWaits={isLast && requestWaits}
         reasoningOpen={reasoning === 'expanded'}
         actions={actions}

@@ -16,6 +16,8 @@ interface UnitProps {
   endsTurn: boolean;
   isLast: boolean;
   isLoading: boolean;
+  /** The running turn goes on here. */
+  grows: boolean;
   requestWaits: boolean;
   reasoningOpen: boolean;
   actions: RowActions;
@@ -35,13 +37,13 @@ export const Unit = memo(function Unit(props: UnitProps) {
   );
 });
 
-function content({ unit, isLast, isLoading, requestWaits, reasoningOpen, actions }: UnitProps): ReactNode {
+function content({ unit, isLast, isLoading, grows, requestWaits, reasoningOpen, actions }: UnitProps): ReactNode {
   if (unit.kind === 'tool_group') return <ToolActivityGroup items={unit.items} scopeId={unit.turnScope} />;
   if (unit.kind === 'delegation') return <SubagentProgress messages={unit.items} onOpenResult={actions.onOpenResult} />;
   const { msg } = unit;
   switch (msg.kind) {
     case 'reasoning':
-      return <ReasoningRow msg={msg} active={isLoading && isLast} expanded={reasoningOpen} />;
+      return <ReasoningRow msg={msg} active={grows} expanded={reasoningOpen} />;
     case 'clarify':
       return <ClarifyCard msg={msg} onAnswer={actions.onAnswer} onAnswerLeft={actions.onAnswerLeft} />;
     case 'goal_status':
@@ -51,7 +53,14 @@ function content({ unit, isLast, isLoading, requestWaits, reasoningOpen, actions
       return <HistoryNoticeRow msg={msg} />;
     default:
       return (
-        <MessageRow msg={msg} isLast={isLast} isLoading={isLoading} requestWaits={requestWaits} actions={actions} />
+        <MessageRow
+          msg={msg}
+          isLast={isLast}
+          isLoading={isLoading}
+          grows={grows}
+          requestWaits={requestWaits}
+          actions={actions}
+        />
       );
   }
 }

@@ -1,5 +1,11 @@
 import { delegationPanels, reachesBack } from '../../delegation/index.ts';
-import { type ChatMessage, isBubbleMessage, type ToolCallMessage, type ToolResultMessage } from '../../rows/index.ts';
+import {
+  type ChatMessage,
+  isAside,
+  isBubbleMessage,
+  type ToolCallMessage,
+  type ToolResultMessage,
+} from '../../rows/index.ts';
 
 export type ToolRow = ToolCallMessage | ToolResultMessage;
 
@@ -19,6 +25,10 @@ export interface Timeline {
 }
 
 export const isFromUser = (unit: TimelineUnit | undefined) => unit?.kind === 'message' && unit.msg.role === 'user';
+
+/** The unit at which a running turn goes on: what is asked aside stands below it. */
+export const growingUnit = (units: readonly TimelineUnit[]): TimelineUnit | undefined =>
+  units.findLast((unit) => unit.kind !== 'message' || !isAside(unit.msg));
 
 export const holdsRow = (unit: TimelineUnit, rowId: string) =>
   unit.kind === 'message'

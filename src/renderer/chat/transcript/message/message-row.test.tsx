@@ -58,7 +58,9 @@ test.each([
 });
 
 test('a line that has only begun makes no heading of the one above it', () => {
-  const growing = (content: string) => <MessageRow {...row(answer(content, { pending: true })).props} isLoading />;
+  const growing = (content: string) => (
+    <MessageRow {...row(answer(content, { pending: true })).props} isLoading grows />
+  );
   const { container, rerender } = render(growing('Buy:\n-'));
   expect(container.querySelector('h2')).toBeNull();
   rerender(growing('Buy:\n- milk'));

@@ -16,12 +16,15 @@ interface MessageRowProps {
   msg: BubbleMessage;
   isLast: boolean;
   isLoading: boolean;
+  /** The running turn goes on here. */
+  grows?: boolean;
   requestWaits: boolean;
   actions: RowActions;
 }
 
 /** What a person or the agent said, and how it ended if that was not well. */
-export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, requestWaits, actions }: MessageRowProps) {
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { msg, isLast, isLoading, requestWaits, actions } = props;
   const { t } = useI18n();
   const text = useMemo(() => bubbleText(msg), [msg]);
   const hasText = /\S/.test(text);
@@ -55,7 +58,7 @@ export const MessageRow = memo(function MessageRow({ msg, isLast, isLoading, req
   }
 
   const isOpenEnd = isLast && !isLoading;
-  const grows = isLast && isLoading && msg.pending;
+  const grows = props.grows && msg.pending;
   const hasFailed = Boolean(msg.error || msg.imageCountRecovery);
   return (
     <>
