@@ -2,7 +2,7 @@ import { fenceAfter, LIST_ITEM } from './markdown-blocks.ts';
 
 /** More quotes and lists inside each other than any reader could follow. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){32}/;
-const INLINE_MARK = /[*_~[\]<]/g;
+const INLINE_MARK = /[*_~[\]<`]/g;
 const TABLE_RULE = /^[\s>|:]*-[\s|:-]*$/;
 /** Each mark of a paragraph may be tried against each other one. */
 const MOST_PAIRS = 1500 ** 2;
