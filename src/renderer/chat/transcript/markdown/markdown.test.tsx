@@ -27,6 +27,7 @@ test.each([
     '**P**lan, un**believ**able, Python**3.12**版本, v2**重要**A',
     '<p><strong>P</strong>lan, un<strong>believ</strong>able, Python<strong>3.12</strong>版本, v2<strong>重要</strong>A</p>',
   ],
+  ['*input*/*output*, src/*a*/*b*', '<p><em>input</em>/<em>output</em>, src/*a*/*b*</p>'],
   [String.raw`C:\\Users\\me \[1\]`, String.raw`<p>C:\Users\me [1]</p>`],
   [
     String.raw`\[

@@ -17,11 +17,17 @@ function keepIn(parent: Node, source: string): void {
   const { children = [] } = parent;
   for (const child of children) keepIn(child, source);
   if (parent.type === 'list' && parent.ordered) keepNumbers(parent, source);
-  parent.children &&= children.flatMap((child) => {
+  /** Of two words with a slash between them, the second is emphasised as the first is. */
+  let emphasised: number | undefined;
+  parent.children &&= children.flatMap((child, index) => {
     if (child.type === 'html') return meantTags(child, parent);
     if (child.type !== 'emphasis' && child.type !== 'strong') return child;
     const [start, end] = [child.position?.start.offset ?? 0, child.position?.end.offset ?? 0];
-    if (emphasises(source.slice(start, end), source[start - 1], source[end])) return child;
+    const isSecond = emphasised === index - 2 && children[index - 1]?.value === '/';
+    if (emphasises(source.slice(start, end), isSecond ? ' ' : source[start - 1], source[end])) {
+      emphasised = index;
+      return child;
+    }
     const sign = { type: 'text', value: source.slice(start, start + (child.type === 'strong' ? 2 : 1)) };
     return [sign, ...(child.children ?? []), sign];
   });
