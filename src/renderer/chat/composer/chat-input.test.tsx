@@ -211,8 +211,9 @@ test.each([
   const { field, draftBinding } = open();
   const items = [{ kind: 'string', type: 'text/plain' }];
   const clipboardData = { items, files: [], types: [], getData: () => 'x'.repeat(length) };
-  expect(fireEvent.paste(field, { clipboardData })).toBe(false);
-  await waitFor(() => expect(draftBinding.read()).toMatchObject({ text: '', attachments: [file] }));
+  for (const _ of [1, 2]) expect(fireEvent.paste(field, { clipboardData })).toBe(false);
+  const attachments = ['pasted-text.txt', 'pasted-text-2.txt'].map((name) => ({ ...file, name }));
+  await waitFor(() => expect(draftBinding.read()).toMatchObject({ text: '', attachments }));
 });
 
 test('a paste on a full disk says so', async () => {

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { type AttachmentError, attachmentErrorText, processFiles } from '../attachments/index.ts';
+import { type AttachmentError, attachmentErrorText, PastedText, processFiles } from '../attachments/index.ts';
 import { commitDraft, type DraftBinding } from '../drafts/index.ts';
 
 /** An Enter that follows a refusal so closely was pressed without having seen it. */
@@ -14,9 +14,9 @@ export function useFileIntake(binding: DraftBinding, remoteMode: boolean) {
   const queue = useRef({ last: Promise.resolve<unknown>(undefined), batches: 0, refusedAt: -Infinity, refused: false });
 
   async function read(files: readonly File[]): Promise<AttachmentError[]> {
-    const before = binding.read();
-    const options = { sessionId: before?.sessionId, remoteMode };
-    const { attachments, errors } = await processFiles(files, before?.attachments.length ?? 0, options);
+    const { attachments: present = [], sessionId } = binding.read() ?? {};
+    const named = files.map((file) => (file instanceof PastedText ? file.beside(present) : file));
+    const { attachments, errors } = await processFiles(named, present.length, { sessionId, remoteMode });
     const joined = commitDraft(binding, (draft) => ({ attachments: [...draft.attachments, ...attachments] }));
     const refusal = joined ? errors[0] && attachmentErrorText(errors[0], t) : t('chat.draftChangedDuringAttachment');
     if (refusal) {
