@@ -1,5 +1,5 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../../api.fixture.ts';
 import { setLocale } from '../../../i18n/index.ts';
 import type { BubbleMessage } from '../../rows/index.ts';
@@ -40,6 +40,16 @@ test('a time in any unit is the same time, and what no date can hold is none', (
       ?.getAttribute('datetime'),
   );
   expect(times).toEqual([...Array(4).fill('2023-11-14T22:13:20.000Z'), undefined, undefined]);
+});
+
+test('from midnight on a time is told with its day', () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 23, 59, 30) });
+  onTestFinished(() => void vi.useRealTimers());
+  const { container } = render(row(answer('x', { timestamp: Date.now() })));
+  const shown = () => container.querySelector('time')?.textContent;
+  expect(shown()).toBe('23:59');
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect(shown()).toBe('Yesterday, 23:59');
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { useI18n } from '../../../i18n/index.ts';
 import { formatMoment, momentFormats } from '../../../moment.ts';
+import { useToday } from '../../../today.ts';
 
 const EARLIEST = Date.UTC(2020);
 /** The last instant that a date can hold. */
@@ -14,15 +15,15 @@ function epochMs(value: number | undefined): number | undefined {
 
 export function Time({ value, spoken }: { value: number | undefined; spoken?: boolean }) {
   const { t, locale } = useI18n();
+  const today = useToday();
   const ms = epochMs(value);
   if (ms === undefined) return null;
   const date = new Date(ms);
-  const isToday = date.toDateString() === new Date().toDateString();
   const { time, exact } = momentFormats(locale);
   return (
     <time dateTime={date.toISOString()} data-tip={exact.format(date)}>
       {spoken && `${t('reading.voiceTranscript')} · `}
-      {isToday ? time.format(date) : formatMoment(ms, locale)}
+      {date.toDateString() === today ? time.format(date) : formatMoment(ms, locale)}
     </time>
   );
 }
