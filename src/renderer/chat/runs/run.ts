@@ -57,10 +57,12 @@ export interface StoredRows {
 /** An engine by its name. Without one it is that of the first connection, whose settings aren't read yet. */
 export interface EngineName {
   readonly identity?: string;
+  /** Its names at other addresses, by which it may be reached again. */
+  readonly others?: readonly (string | undefined)[];
 }
 
 export const isSameEngine = (one: EngineName | undefined, other: EngineName): boolean =>
-  one !== undefined && one.identity === other.identity;
+  one !== undefined && [one.identity, ...(one.others ?? [])].includes(other.identity);
 
 /** One chat tab. Records in a list are replaced, never changed, but for their shared `activity`. */
 export interface ChatRun {

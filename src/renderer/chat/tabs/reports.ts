@@ -63,9 +63,10 @@ export function createReports(
   /** An engine that goes on with the conversation is its own, if by another address than before. */
   function handleRunResumed(runId: string): void {
     const run = state.find(runId);
-    const engine = deps.historyConnection();
-    if (!run?.sessionId || isSameEngine(run.engine, engine)) return;
-    state.patch(runId, { engine });
+    const { identity } = deps.historyConnection();
+    if (!run?.sessionId || isSameEngine(run.engine, { identity })) return;
+    const { identity: before, others = [] } = run.engine ?? {};
+    state.patch(runId, { engine: { identity, others: [before, ...others] } });
     state.draftOf(run).bindSession(run.sessionId);
     state.outboxOf(runId).moved();
   }

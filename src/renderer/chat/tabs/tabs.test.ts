@@ -281,9 +281,13 @@ describe('a tab whose page was dropped', () => {
 
   test('is the connected engine’s once that goes on with it, as the same machine does at another address', async () => {
     const { tabs, layout, runOf } = await sixTabs();
+    const areAway = () => ['e', 'f'].map((it) => tabs.isOfOtherEngine(runOf(it)));
+    const home = layout.connection;
     layout.connection = { mode: 'local', identity: 'b' };
     tabs.handleRunResumed(runOf('f'));
-    expect(['e', 'f'].map((it) => tabs.isOfOtherEngine(runOf(it)))).toEqual([true, false]);
+    expect(areAway()).toEqual([true, false]);
+    layout.connection = home;
+    expect(areAway()).toEqual([false, false]);
   });
 
   test('says so when the store has lost it, and keeps its draft at hand', async () => {
