@@ -45,7 +45,8 @@ export async function sendMessageViaApi(turn: Turn, callbacks: ChatStreamCallbac
   } catch (error) {
     if (turn.signal.aborted || closing.signal.aborted) return;
     if (error instanceof TurnFailure) throw error;
-    const { code, message } = error as NodeJS.ErrnoException;
+    const { code, message: said } = error as NodeJS.ErrnoException;
+    const message = api.host ? said.replaceAll(new URL(api.url).host, api.host) : said;
     const reason = code && !message.includes(code) ? `${message} (${code})` : message;
     throw Object.assign(new TurnFailure(`API request failed: ${reason}`), { accepted: answer !== undefined });
   }
