@@ -29,7 +29,7 @@ import { useEarlierRows } from './earlier-rows.ts';
 import { createPage } from './page.ts';
 import { useNews } from './use-news.ts';
 import { useReports } from './use-reports.ts';
-import { workOf } from './work.ts';
+import { isBusy, workOf } from './work.ts';
 
 const READ_AGAIN_MS = 60_000;
 
@@ -221,7 +221,7 @@ export function useChatPage(props: ChatPageProps) {
   }, [page, rests]);
   // An engine elsewhere works on while nobody listens here. To resume the chat for that would take it from another Quorvel.
   const readAgain = async () => isEndUnknown(transcript.rows()) && transport.catchUp(true);
-  usePolling(readAgain, READ_AGAIN_MS, rests && connection.mode !== 'local');
+  usePolling(readAgain, READ_AGAIN_MS, connection.loaded && connection.mode !== 'local' && !isBusy(work));
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
 
   return {
