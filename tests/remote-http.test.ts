@@ -190,6 +190,29 @@ test('an answer that came while nobody listened here appears in the open chat', 
   await text('引擎中已没有此会话').waitFor();
 });
 
+test('what the engine asked is asked again after a quit; what was never heard can be stopped', async () => {
+  await button(/^新建聊天/).click();
+  await say('Clean up !approve');
+  await button('批准').waitFor();
+  await app.quit();
+  app = await user.start();
+  page = app.page;
+  await sidebarRow('Clean up').click();
+  await button('批准').click();
+  await text('The folder is gone.').waitFor();
+
+  await button(/^新建聊天/).click();
+  await say('Unheard !approve');
+  await expect.poll(() => farSql("SELECT 1 FROM messages WHERE tool_calls LIKE '%rm -r build%'").length).toBe(2);
+  line.cut();
+  await page.waitForTimeout(1000);
+  line.mend();
+  await text('任务可能在等待').waitFor();
+  expect(await button('批准').count()).toBe(0);
+  await button('停止').click();
+  await button('停止').waitFor({ state: 'detached' });
+});
+
 test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {
   const [found] = await page.evaluate(() => ostrelAPI.searchSessions('TULIPS'));
   expect(found?.snippet).toBe('And <<tulips>>?');

@@ -1,9 +1,9 @@
 import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
+import { restoreLastingItems } from '../lasting-items.ts';
 import { createLatest } from '../latest.ts';
 import { createStore, useStore } from '../store.ts';
 import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
-import { restoreLastingItems } from './top-up/lasting-items.ts';
 
 interface AccountReadSnapshot {
   identity?: WorkIdentity;

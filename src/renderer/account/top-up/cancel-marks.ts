@@ -1,6 +1,7 @@
 /** Orders whose cancellation the service never confirmed: their code may still take money. */
+
+import { keepLastingItem } from '../../lasting-items.ts';
 import { rootScopedKey } from '../../storage.ts';
-import { keepLastingItem } from './lasting-items.ts';
 
 const KEPT = 50;
 const key = () => rootScopedKey('quorvel.recharge.cancelUnconfirmed.v1');

@@ -1,8 +1,8 @@
 import type { OrderTerms, PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { isRecord } from '../../../shared/record.ts';
+import { keepLastingItem } from '../../lasting-items.ts';
 import { readItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
-import { keepLastingItem } from './lasting-items.ts';
 
 /** How long a code can be paid, unless the service says otherwise. */
 export const EXPIRE_SEC = 300;

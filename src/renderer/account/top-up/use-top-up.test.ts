@@ -1,9 +1,9 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
+import { restoreLastingItems } from '../../lasting-items.ts';
 import { isCancelUnconfirmed, markCancelUnconfirmed } from './cancel-marks.ts';
 import { cancelOrder, goOnCancelling } from './cancelling.ts';
-import { restoreLastingItems } from './lasting-items.ts';
 import { createOrJoinRecharge } from './orders.ts';
 import { readPendingOrder, savePendingOrder } from './pending-order.ts';
 import { useTopUp } from './use-top-up.ts';

@@ -176,9 +176,11 @@ export function useChatPage(props: ChatPageProps) {
 
   const { takeUp } = transport;
   const takesUp = props.cutOff === true && transport.enabled;
+  // What an engine elsewhere asked just before a quit still waits there.
+  const mayHaveAsked = connection.loaded && connection.mode !== 'local' && transport.enabled;
   useEffect(() => {
-    if (takesUp) void takeUp();
-  }, [takesUp, takeUp]);
+    if (takesUp || mayHaveAsked) void takeUp(!takesUp);
+  }, [takesUp, mayHaveAsked, takeUp]);
 
   const legacy = useChatIPC(page.legacy);
   const work = workOf({

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { ChatRunActivity } from '../runs/index.ts';
-import { RUNTIME_ID, refuse, type ScriptedEngine, scriptEngine, sessionInfo } from './engine.fixture.ts';
+import { RUNTIME_ID, refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 
 let engine: ScriptedEngine;
@@ -9,8 +10,13 @@ beforeEach(() => {
   stubMainProcess();
 });
 
-async function askedPage(type: string, payload: object, activity = new ChatRunActivity()) {
-  const chat = openPage({ runActivity: activity });
+async function askedPage(
+  type: string,
+  payload: object,
+  activity = new ChatRunActivity(),
+  connectionMode: ConnectionMode = 'local',
+) {
+  const chat = openPage({ runActivity: activity, connectionMode });
   await chat.send('Install it');
   engine.say('message.start', { turn_id: 't1' });
   engine.say('tool.start', { tool_id: 'c1', name: 'terminal', args: { command: 'apt "x"' } });
@@ -131,6 +137,38 @@ test.each([
     expect(engine.sent('approval.respond').map((answer) => answer.session_id)).toEqual(waits ? ['e5f6a7b8'] : []);
   },
 );
+
+test.each([
+  ['asked again, once the engine says that its turn still runs', {}, [], ['Installs', 'q1']],
+  ['forgotten when the turn is over', { running: false }, [], [undefined, null]],
+  ['not asked for a step that is over', {}, ['c1'], [undefined, 'q1']],
+])('what an engine elsewhere asked an earlier page is %s', async (_, resumed, ended, asked) => {
+  const kept = vi.fn(async () => {});
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, keepPageItem: kept, keptPageItems: async () => ({}) });
+  const earlier = await askedPage('approval.request', { description: 'Installs' }, undefined, 'remote');
+  engine.say('clarify.request', { request_id: 'q1', question: 'Where?' });
+  earlier.transport.close();
+
+  const call = { id: 2, timestamp: 1, kind: 'tool_call', callId: 'c1', name: 'terminal', args: '{}', assistantId: 2 };
+  const results = ended.map((callId) => ({ ...call, kind: 'tool_result', callId, content: '' }));
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => [call, ...results] });
+  engine.methods['session.resume'] = () => ({ session_id: 'e5f6', running: true, info: sessionInfo(), ...resumed });
+  const later = openPage({ ostrelSessionId: STORED_ID, connectionMode: 'remote' });
+  later.transcript.update(() => [{ id: 'db-1', role: 'user', content: 'Install it' }]);
+  await later.transport.takeUp(true);
+  const seen = () => [later.transport.view().approval?.steps[0]?.text, later.transport.view().question];
+  await vi.waitFor(() => expect(seen()).toEqual(asked));
+});
+
+test('a step that may have asked while the line was away says that it can be stopped', async () => {
+  const chat = await askedPage('tool.progress', {}, undefined, 'remote');
+  const call = { id: 2, timestamp: 1, kind: 'tool_call', callId: 'c1', name: 'terminal', args: '{}', assistantId: 2 };
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => [call] });
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
+  engine.drop();
+  await vi.waitFor(() => expect(chat.page.progress).toContain('停止'));
+  expect(chat.page.loading).toBe(true);
+});
 
 test('two questions stay open, and each answer names its own', async () => {
   const chat = await askedPage('clarify.request', { request_id: 'q1', question: 'Where?' });

@@ -1,49 +1,133 @@
-import type { DashboardNotification } from '../../../shared/dashboard/protocol.ts';
-import { fieldsOf, jsonOf, listOf, textOf } from '../../../shared/record.ts';
+import { fieldsOf, jsonOf, listOf } from '../../../shared/record.ts';
+import { t } from '../../i18n/index.ts';
+import { keepLastingItem, restoreLastingItems } from '../../lasting-items.ts';
+import { readItem, rootScopedKey } from '../../storage.ts';
+import type { ClarifyMessage } from '../rows/index.ts';
+import { withSteps } from './approval.ts';
+import { readNewestItems } from './history.ts';
+import { appendClarifyRequest } from './reducer/clarify.ts';
 import type { Tab } from './tab.ts';
+import { replaceWords } from './turn-failure.ts';
+import type { AskedSecret, AskedStep } from './types.ts';
 
-const REQUESTS = ['clarify.request', 'approval.request', 'sudo.request', 'secret.request'];
+/** What the engine waits for. Answers never stand there. */
+interface Asked {
+  questions: readonly Pick<ClarifyMessage, 'requestId' | 'question' | 'choices'>[];
+  steps: readonly AskedStep[];
+  secrets: readonly AskedSecret[];
+}
 
 /**
- * The engine says only once what it asks. Until that is answered the browser keeps it for this very window, so that a
- * page can ask again what an earlier one had asked when it died. Answers never stand there.
+ * The engine says only once what it asks. Until that is answered it is kept, so that a page can ask again what an earlier
+ * one had asked: for this very window when the engine ends with Quorvel, and else beyond a quit.
  */
 export function createOpenRequests(tab: Tab) {
-  let open: DashboardNotification[] = [];
+  let kept = { id: tab.conversation.storedId, text: '' };
+  /** What an earlier page was asked, until the engine says whether its turn still runs. */
+  let left: Promise<Asked> | undefined;
+  let isReading = false;
+  let wasKnown = false;
+  const isFar = () => tab.options.connectionMode !== 'local';
 
-  function keep(next: DashboardNotification[]): void {
-    open = next;
-    try {
-      if (open.length > 0) sessionStorage.setItem(keyOf(tab), JSON.stringify(open));
-      else sessionStorage.removeItem(keyOf(tab));
-    } catch {
-      // Full or switched off: after a crash the turn can only be stopped.
-    }
+  function keep(): void {
+    const { questions, approval, secrets } = tab.asking;
+    const rows = questions.length > 0 ? tab.options.transcript.rows() : [];
+    const asked: Asked = {
+      questions: rows.flatMap((row) =>
+        row.kind === 'clarify' && questions.includes(row.requestId)
+          ? { requestId: row.requestId, question: row.question, choices: row.choices }
+          : [],
+      ),
+      steps: approval?.steps ?? [],
+      secrets,
+    };
+    const isNothing = questions.length + asked.steps.length + secrets.length === 0;
+    const next = { id: tab.conversation.storedId, text: isNothing ? '' : JSON.stringify(asked) };
+    if (next.text === kept.text && (next.text === '' || next.id === kept.id)) return;
+    if (kept.text !== '' && next.id !== kept.id) write(isFar(), kept.id, '');
+    kept = next;
+    write(isFar(), next.id, next.text);
   }
 
-  function isAsked({ type, payload }: DashboardNotification): boolean {
+  /** Asks again what still waits. Of a step whose result is stored, "Approve" would allow whatever comes next. */
+  async function askAgain(): Promise<void> {
+    const { identity, turns } = tab;
+    const asked = await left;
+    const stored = await readNewestItems(tab.conversation.storedId, tab.options.profile);
+    if (identity !== tab.identity || turns.executing?.turn !== tab.turns.executing?.turn) return;
+    const ended = new Set(stored.map((item) => (item.kind === 'tool_result' ? item.callId : undefined)));
+    const steps = asked?.steps.filter(({ callId }) => (callId ? !ended.has(callId) : !isFar())) ?? [];
+    for (const { requestId, question, choices } of asked?.questions ?? []) {
+      tab.updateBegunRows((rows) => appendClarifyRequest(rows, { request_id: requestId, question, choices }));
+    }
     const { questions, approval, secrets } = tab.asking;
-    if (type === 'approval.request') return approval !== null;
-    return [...questions, ...secrets.map((it) => it.requestId)].includes(textOf(fieldsOf(payload).request_id));
+    if (asked) {
+      tab.setAsking({
+        questions: [...new Set([...asked.questions.map(({ requestId }) => requestId), ...questions])],
+        secrets: [...asked.secrets, ...secrets],
+        ...(steps.length > 0 && { approval: withSteps(approval, ...steps) }),
+      });
+    }
+    const { question, approval: leave, secret } = tab.view.get();
+    const isMidStep = stored.findLast((item) => item.kind !== 'reasoning')?.kind === 'tool_call';
+    if (!isFar() || !isMidStep || question || leave || secret) return;
+    tab.options.setToolProgress(t('chat.mayAsk'));
+    replaceWords(tab, t('errors.connectionLost'), t('chat.mayAsk')); // No progress is shown below these.
   }
 
   tab.view.subscribe(() => {
-    const left = open.filter(isAsked);
-    if (left.length < open.length) keep(left);
+    const { activityKnown, engineRunning } = tab.view.get();
+    const isBack = activityKnown && !wasKnown;
+    wasKnown = activityKnown;
+    // While nobody listened, more may have been asked.
+    const mayWait = engineRunning && (left !== undefined || (isFar() && tab.missed !== 'nothing'));
+    if (isBack && !isReading && mayWait) {
+      isReading = true;
+      void askAgain().finally(settle);
+    } else if (isBack && !isReading) left = undefined;
+    if (!left) keep();
   });
 
+  function settle(): void {
+    isReading = false;
+    left = undefined;
+    keep();
+  }
+
   return {
-    /** Hears of each event once it is handled. */
-    note(event: DashboardNotification): void {
-      if (REQUESTS.includes(event.type) && isAsked(event)) keep([...open, event]);
+    /** Takes up what an earlier page of this conversation was asked, once the engine says that its turn still runs. */
+    recall(): void {
+      const id = tab.conversation.storedId;
+      left = read(isFar(), id);
+      kept = { id, text: 'of an earlier page' };
     },
-    /** Takes what an earlier page of this conversation was asked, for whatever session the engine has now. */
-    takeLeft(): DashboardNotification[] {
-      const kept = listOf(jsonOf(sessionStorage.getItem(keyOf(tab)))).map(fieldsOf);
-      sessionStorage.removeItem(keyOf(tab));
-      return kept.map(({ type, payload }) => ({ type: textOf(type), payload }));
+    async hasLeft(): Promise<boolean> {
+      const { questions, steps, secrets } = await read(isFar(), tab.conversation.storedId);
+      return questions.length + steps.length + secrets.length > 0;
     },
   };
 }
 
-const keyOf = ({ conversation }: Tab) => `asked-in-${conversation.storedId}`;
+const keyOf = (id: string | null) => `asked-in-${id}`;
+const farKey = () => rootScopedKey('asked-elsewhere');
+
+async function read(isFar: boolean, id: string | null): Promise<Asked> {
+  if (isFar) await restoreLastingItems();
+  const stored = isFar ? fieldsOf(jsonOf(readItem(farKey())))[keyOf(id)] : jsonOf(sessionStorage.getItem(keyOf(id)));
+  const { questions, steps, secrets } = fieldsOf(stored);
+  return { questions: listOf(questions), steps: listOf(steps), secrets: listOf(secrets) } as unknown as Asked;
+}
+
+function write(isFar: boolean, id: string | null, text: string): void {
+  try {
+    if (isFar) {
+      const { [keyOf(id)]: _, ...others } = fieldsOf(jsonOf(readItem(farKey())));
+      const all = text === '' ? others : { ...others, [keyOf(id)]: JSON.parse(text) };
+      const item = Object.keys(all).length > 0 ? JSON.stringify(all) : null;
+      keepLastingItem(farKey(), item).catch((error) => console.warn('[chat] a question is not kept', error));
+    } else if (text === '') sessionStorage.removeItem(keyOf(id));
+    else sessionStorage.setItem(keyOf(id), text);
+  } catch {
+    // Full or switched off: after a crash the turn can only be stopped.
+  }
+}

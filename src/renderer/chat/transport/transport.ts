@@ -45,10 +45,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     onLost: () => reconnect(connection),
   });
 
-  function hear(event: DashboardNotification): void {
-    handleEngineEvent(tab, connection, event);
-    openRequests.note(event);
-  }
+  const hear = (event: DashboardNotification) => handleEngineEvent(tab, connection, event);
   tab.hear = hear;
   watchLine(tab, connection);
 
@@ -152,10 +149,12 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     },
     endLooking: () => endLooking(tab),
     isAtRest: () => isAtRest(tab, connection),
-    async takeUp() {
-      const asked = openRequests.takeLeft();
-      await takeUp(tab, connection, background);
-      if (tab.turns.running) asked.forEach(hear);
+    async takeUp(onlyIfAsked = false) {
+      if (onlyIfAsked && !(await openRequests.hasLeft())) return;
+      const isUnknown = tab.session.id === null;
+      const followed = takeUp(tab, connection, background);
+      if (isUnknown && tab.session.id !== null) openRequests.recall();
+      await followed;
     },
 
     resumeQueue: () => tab.setTurns(resumeQueue(tab.turns)),

@@ -38,8 +38,7 @@ function laterWords(error: string): string | undefined {
 }
 
 /** The moment of the failures that were shown with these words is over. */
-export function replaceWords(tab: Tab, words: string): void {
-  const error = laterWords(words);
+export function replaceWords(tab: Tab, words: string, error = laterWords(words)): void {
   const isStale = (row: ChatMessage) => isBubbleMessage(row) && row.error === words;
   tab.options.transcript.update((rows) =>
     error && rows.some(isStale) ? rows.map((row) => (isStale(row) ? { ...row, error } : row)) : rows,

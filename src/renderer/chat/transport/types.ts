@@ -190,8 +190,8 @@ export interface DashboardTransportActions {
   endLooking(): void;
   /** Whether the engine provably does nothing for this conversation; it is asked if it hasn't said so. */
   isAtRest(): Promise<boolean>;
-  /** Follows the turn under which an earlier page of this conversation died. */
-  takeUp(): Promise<void>;
+  /** Follows the turn under which an earlier page of this conversation ended; or only one that has asked it something. */
+  takeUp(onlyIfAsked?: boolean): Promise<void>;
   resumeQueue(): void;
   /** Answers whatever waits for the user of a tab that was closed: questions are skipped, all else is refused. */
   skipPendingClarification(): Promise<void>;

@@ -504,6 +504,7 @@ export const chatEn = {
   approve: 'Approve',
   deny: 'Deny',
   approvalTitle: 'Needs your approval',
+  mayAsk: 'The task may be waiting for an answer that was never asked for here. You can stop it.',
   approval: {
     several: '{{count}} steps wait for it. Your answer counts for all of them.',
     unread: 'Scroll to the end of the request to approve it.',

@@ -157,6 +157,7 @@ export const chatZh = {
   approve: '批准',
   deny: '拒绝',
   approvalTitle: '需要你批准',
+  mayAsk: '任务可能在等待一个没有传到这里的提问的回答。你可以停止它。',
   approval: {
     several: '有 {{count}} 个步骤在等待。你的回答对它们全部有效。',
     unread: '滚动到请求末尾后才能批准。',

@@ -1,8 +1,8 @@
 /**
- * Items of the page's storage that money hangs on. Alone it reaches the disk only seconds after a write, so the main
+ * Items of the page's storage that must not be lost. Alone it reaches the disk only seconds after a write, so the main
  * process keeps them, too.
  */
-import { removeItem, writeItem } from '../../storage.ts';
+import { removeItem, writeItem } from './storage.ts';
 
 let restored: Promise<void> | undefined;
 
