@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { prepareProfileForStart, readEnv } from '../engine-files/index.ts';
+import { outdatedGateways } from '../gateway/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createProfile } from './create.ts';
 import { createProfileHandlers, type ProfileHandlersDeps } from './handlers.ts';
@@ -25,7 +26,9 @@ test('a clone takes settings and keys, but nothing that two agents would share',
   home.write('.env', 'GROQ_API_KEY=k\nTELEGRAM_BOT_TOKEN="a\nb"\nAPI_SERVER_PORT=8650\n');
   for (const file of ['auth.json', 'state.db', 'memories/MEMORY.md']) home.write(file, '');
   home.write('profiles/.new-99999999-killed/.env', '');
+  outdatedGateways.add('twin'); // an earlier one, which is gone
   expect(await createProfile('twin', 'default')).toEqual({ success: true, id: 'twin' });
+  expect(outdatedGateways.has('twin')).toBe(false);
   expect(readdirSync(home.path('profiles'))).toEqual(['twin']);
   expect(readdirSync(home.path('profiles/twin')).sort()).toEqual(['.env', 'config.yaml']);
   expect(home.read('profiles/twin/config.yaml')).toBe('# mine\nplatforms:\n  api_server:\n    extra:\n      host: h\n');
