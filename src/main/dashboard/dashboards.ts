@@ -79,6 +79,8 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
       async (profile) => (await privateServerClients.get(profile)?.hasObservedActivity()) === true,
     ),
     dashboardProfilesNeedingRelayRestart,
+    /** Whether the profile's server was given another token than the present one. */
+    hasOldRelayToken: (profile: string) => givenRelayTokenIsStale(registry.live(profile)?.givenRelayToken),
     stopAllDashboards,
     endLeftoverServers,
     issueDesktopFirstSubmitProof,

@@ -57,6 +57,18 @@ test('with it the server holds the credential in place of the user’s keys', as
   await dashboards.stopAllDashboards();
 });
 
+test('a server of a chat with the maker’s model has the present token, whatever else the agent’s default needs', async () => {
+  const vendor = { provider: 'deepseek', default: 'deepseek-v4-pro', base_url: 'https://api.deepseek.com/v1' };
+  using _profile = openManagedProfile({ model: vendor, env: { DEEPSEEK_API_KEY: 'users-own' } });
+  setRelayToken('sk-customer');
+  await dashboards.startDashboard('default', { provider: 'glm', model: 'glm-5', baseUrl: RELAY });
+  expect(dashboards.dashboardProfilesNeedingRelayRestart()).toEqual(['default']);
+  expect(dashboards.hasOldRelayToken('default')).toBe(false);
+  setRelayToken('sk-newer');
+  expect(dashboards.hasOldRelayToken('default')).toBe(true);
+  await dashboards.stopAllDashboards();
+});
+
 test('an organisation pays only for a server that declares its policy', async () => {
   using _profile = openManagedProfile({ owner });
   saveSessionForAccount('tok', '7');

@@ -113,7 +113,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
 
   /** For a profile whose chat met a refusal of the relay's token. Every engine that has the old one gets the new one. */
   async function replaceRefusedToken(profile: string): Promise<TokenReplacement> {
-    const isLate = getRelayToken() !== null && dashboards.dashboardProfilesNeedingRelayRestart().includes(profile);
+    const isLate = getRelayToken() !== null && dashboards.hasOldRelayToken(profile);
     const outcome = isLate ? 'replaced' : await replaceRelayToken(profile);
     if (outcome !== 'replaced') return outcome;
     await login.handTokenOn();
