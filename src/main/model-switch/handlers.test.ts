@@ -15,8 +15,7 @@ test.each([
   ['reset-auxiliary-config', []],
   ['generate-api-server-key', []],
 ])('%s does not bring a deleted profile back', async (channel, values) => {
-  const deps = { renewal: { whenPrivateServerRenewed: async () => {} } } as unknown as ModelSwitchDeps;
-  const { local, everywhere } = createModelSwitch(deps).handlers;
+  const { local, everywhere } = createModelSwitch({} as ModelSwitchDeps).handlers;
   const handler = Reflect.get({ ...everywhere, ...local }, channel);
   await expect(async () => handler(...values, 'gone')).rejects.toThrow('profile-not-found');
   expect(existsSync(home.path('profiles', 'gone'))).toBe(false);

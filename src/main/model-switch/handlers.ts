@@ -19,6 +19,7 @@ import {
   setEnvValue,
 } from '../engine-files/index.ts';
 import { type EngineRenewal, renewGatewayWhenIdle, whenGatewayRenewed } from '../engine-renewal/index.ts';
+import { isProfileRuntimeTransitioning, whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import { addModel, bindStranger } from '../model-library/index.ts';
 import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
@@ -55,8 +56,8 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
 
   async function setDefault(route: CheckedRoute, profile: string, onlyIfUnconfigured = false, isWanted = () => true) {
     const sameRoot = captureRootLease(rootUnavailable);
-    // A key or provider that was just saved is known only to the next server.
-    await renewal.whenPrivateServerRenewed(profile);
+    // Its engine may just be renewed, as after a key that was saved during an answer.
+    while (isProfileRuntimeTransitioning(profile)) await whenProfileRuntimeSettled(profile);
     // A gateway that doesn't know of the server yet would send it a general key with the next message.
     if (getsOwnKeyOnly(route, profile)) await whenGatewayRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');

@@ -32,7 +32,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     async verifyDashboardRoute(profile, target) {
       // One that was started on other keys or another endpoint would prove nothing of the present ones.
       if (privateServerClients.get(profile)?.needsRelayRestart()) void renewal.renewPrivateServerWhenIdle(profile);
-      // A new token may have asked for the same: nobody is to end the server during its proof.
+      // A new key or token may have asked for the same: nobody is to end the server during its proof.
       await renewal.whenPrivateServerRenewed(profile);
       while (isProfileRuntimeTransitioning(profile)) await whenProfileRuntimeSettled(profile);
       return verifyDashboardModelRoute(dashboards.getPrivateServerClient(profile), profile, target, limits);
