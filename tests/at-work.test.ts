@@ -119,7 +119,7 @@ test('a chat whose model needs a new key waits for another chat’s answer, and 
   await shown(page, '.model-trigger').click();
   await page.locator('.model-list .row', { hasText: 'Late' }).first().click();
   await say('Who are you?');
-  const line = page.getByText('等另一个聊天的回答结束后发出');
+  const line = page.getByText('等其他回答或后台任务结束后发出');
   await line.waitFor();
   await page.getByRole('button', { name: '停止' }).click();
   await line.waitFor({ state: 'detached' });

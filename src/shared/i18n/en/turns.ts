@@ -12,7 +12,8 @@ export const turnsEn = {
     imagesNeedGateway:
       'Images need the gateway, which did not start, so this message was not sent. Start the gateway, or remove the images.',
   },
-  waitsForServer: 'Goes out when another chat’s answer has ended: until then the engine can’t use this model',
+  waitsForServer:
+    'Goes out when another answer or background task has ended: until then the engine can’t use this model',
   advice: {
     gateway:
       'The engine’s gateway can’t be reached. Check that it runs and the connection stands, then send the message again.',
