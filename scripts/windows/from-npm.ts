@@ -1,8 +1,9 @@
 /** What npm leaves out of a checkout on another system: Node's program and the native packages for Windows. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { root } from '../build.ts';
+import { withSystemLibrary } from './program.ts';
 
 /** The folder of an unpacked package, fetched once. */
 function fetched(name: string, version: string, integrity?: string): string {
@@ -32,5 +33,12 @@ export function nativePackages(): [path: string, folder: string][] {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'));
   return Object.entries<{ version: string; integrity: string; os?: string[]; cpu?: string[]; dev?: boolean }>(packages)
     .filter(([, { os, cpu, dev }]) => os?.includes('win32') && cpu?.includes('x64') && !dev)
-    .map(([path, { version, integrity }]) => [path, fetched(path.replace(/.*node_modules\//, ''), version, integrity)]);
+    .map(([path, { version, integrity }]) => {
+      const folder = fetched(path.replace(/.*node_modules\//, ''), version, integrity);
+      for (const module of globSync(join(folder, '*.node'))) {
+        const [before, after] = [readFileSync(module), withSystemLibrary(readFileSync(module))];
+        if (!before.equals(after)) writeFileSync(module, after);
+      }
+      return [path, folder];
+    });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutConsole } from './program.ts';
+import { withoutConsole, withSystemLibrary } from './program.ts';
 
 const [START, SIGNATURE] = [0x80, 0x200];
 
@@ -26,3 +26,9 @@ test.each([
   ['a program for 32 bits', program(0x10b)],
   ['no program', Buffer.alloc(0x100)],
 ])('%s is refused', (_, bytes) => expect(() => withoutConsole(bytes)).toThrow('no 64-bit program'));
+
+test('a module looks for its functions where Windows has them, and keeps its length', () => {
+  const module = (library: string) => Buffer.from(`code\0${library}\0KERNEL32.dll\0`, 'latin1');
+  expect(withSystemLibrary(module('VCRUNTIME140.dll'))).toEqual(module('ucrtbase.dll\0\0\0\0'));
+  expect(withSystemLibrary(module('other.dll'))).toEqual(module('other.dll'));
+});

@@ -19,3 +19,21 @@ export function withoutConsole(program: Buffer): Buffer {
   changed.fill(0, header + CERTIFICATE, header + CERTIFICATE + 8);
   return signature ? changed.subarray(0, signature) : changed; // it stands at the end
 }
+
+const [MISSING, PRESENT] = ['VCRUNTIME140.dll\0', 'ucrtbase.dll'].map((name) => Buffer.from(name, 'latin1')) as [
+  Buffer,
+  Buffer,
+];
+
+/**
+ * The keyring's module takes eight functions from a library that Windows doesn't bring. One that is in every Windows 10
+ * has them too, so the module is told to look there.
+ */
+export function withSystemLibrary(module: Buffer): Buffer {
+  const at = module.indexOf(MISSING);
+  if (at < 0) return module;
+  const changed = Buffer.from(module);
+  changed.fill(0, at, at + MISSING.length);
+  PRESENT.copy(changed, at);
+  return changed;
+}
