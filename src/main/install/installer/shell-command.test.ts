@@ -83,7 +83,7 @@ test('by hand, on Windows: nothing in the line that PowerShell or cmd would repl
 
 test('on Windows the maker’s script decides which of its errors count', () => {
   const release = { ref: 'v9', mirrors: [], installerSha256: 'f00' };
-  const source = { kind: 'offline', script: 'C:\\install.ps1', payload: "C:\\O'Neil" } as const;
+  const source = { kind: 'offline', script: 'C:\\install.ps1', payload: "C:\\O'Neil ‘O’Brien‚‛" } as const;
   const { args } = windowsInstallCommand({ source, release, updateOnly: false });
   const lines = Buffer.from(args.at(-1) ?? '', 'base64')
     .toString('utf16le')
@@ -92,7 +92,7 @@ test('on Windows the maker’s script decides which of its errors count', () => 
     "$ErrorActionPreference = 'Stop'",
     '$installer = [scriptblock]::Create($script)',
     "$ErrorActionPreference = 'Continue'",
-    "& $installer -Offline -PayloadDir 'C:\\O''Neil' -SkipSetup -Branch 'v9'",
+    "& $installer -Offline -PayloadDir 'C:\\O''Neil ‘‘O’’Brien‚‚‛‛' -SkipSetup -Branch 'v9'",
     'if ($?) { exit 0 } else { exit 1 }',
   ]);
 });

@@ -71,4 +71,5 @@ function windowsInstallerSourceLines(source: InstallSource, release: EngineRelea
   ];
 }
 
-export const quoteForPowerShell = (text: string) => `'${text.replaceAll("'", "''")}'`;
+/** PowerShell takes the printers' quotes for ends of a text, too. */
+export const quoteForPowerShell = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`;
