@@ -282,3 +282,13 @@ test('the arrows bring back what was sent, but never over the user’s own words
   press('ArrowUp');
   expect(field.value).toBe('mine');
 });
+
+test('a long text that comes back is shown at its end, and stays where one types in it', () => {
+  const { field, type } = open({ sentBefore: () => ['long\ntext'] });
+  vi.spyOn(field, 'scrollHeight', 'get').mockReturnValue(500);
+  fireEvent.keyDown(field, { key: 'ArrowUp' });
+  expect([field.value, field.selectionStart, field.scrollTop]).toEqual(['long\ntext', 9, 500]);
+  field.scrollTop = 0;
+  type('a long\ntext');
+  expect(field.scrollTop).toBe(0);
+});

@@ -67,11 +67,14 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
     intake.clearError();
   });
 
-  // A draft that is there before its field has no cursor yet.
+  // A text that nobody typed here is continued at its end, which the browser doesn't show by itself.
+  const known = useRef('');
   useLayoutEffect(() => {
-    const { length = 0 } = field.current?.value ?? '';
-    field.current?.setSelectionRange(length, length);
-  }, []);
+    if (!field.current || text === known.current) return;
+    known.current = text;
+    field.current.setSelectionRange(text.length, text.length);
+    field.current.scrollTop = field.current.scrollHeight;
+  }, [text]);
 
   const focus = () => field.current?.focus();
   const setText = (next: string) => commitDraft(draftBinding, { text: next });
@@ -175,6 +178,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           aria-describedby={readiness.ok ? undefined : noteId}
           placeholder={t(secretAsked ? `chat.secret.${secretAsked}.notHere` : 'chat.typeMessage')}
           onChange={(event) => {
+            known.current = event.target.value;
             setText(event.target.value);
             if (secretAsked) draftBinding.withhold();
           }}
