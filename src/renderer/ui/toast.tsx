@@ -18,6 +18,8 @@ interface Toast extends ToastOptions {
 }
 
 const SHOWN_MS = 5000;
+/** A timer that is to wait for longer doesn't wait at all. */
+const LONGEST_MS = 2 ** 31 - 1;
 
 const toasts = createStore<readonly Toast[]>([]);
 let count = 0;
@@ -46,7 +48,7 @@ function countDown(id: string, duration: number | null = SHOWN_MS) {
   if (duration === null) return;
   timers.set(
     id,
-    setTimeout(() => dismissToast(id), duration),
+    setTimeout(() => dismissToast(id), Math.min(duration, LONGEST_MS)),
   );
 }
 
