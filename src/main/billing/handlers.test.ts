@@ -13,3 +13,12 @@ test('an order that the service doesn’t find is gone, whatever it calls that',
   const handlers = createBillingHandlers(async () => ({ status: 404, data: {}, error: 'server-error' }));
   expect(await handlers['recharge-wechat-status']('a')).toEqual({ ok: false, error: 'order-not-found' });
 });
+
+test('a ledger loses nothing but the nulls of its rows', async () => {
+  const rows = [null, { id: 'a', promptTokens: null, costYuan: 1 }];
+  const handlers = createBillingHandlers(async () => ({ status: 200, data: { rows, records: rows } }));
+  const range = { from: '2026-01-01', to: '2026-01-31' };
+  const read = { ok: true, rows: [{ id: 'a', costYuan: 1 }] };
+  expect(await handlers['billing-usage-detail'](20, 0, range)).toMatchObject(read);
+  expect(await handlers['billing-history']()).toEqual({ ok: true, records: read.rows });
+});

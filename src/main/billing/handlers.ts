@@ -2,7 +2,7 @@ import type { billingChannels } from '../../bridge/channels/billing.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import { BILLING_TIME_ZONE, billingRangeError } from '../../shared/billing/days.ts';
 import type { BillingReply, OrderTerms, RechargeHistoryRecord, UsageDetailRow } from '../../shared/billing/records.ts';
-import { ifText, listOf } from '../../shared/record.ts';
+import { ifText, isRecord, listOf } from '../../shared/record.ts';
 import type { AccountCall, AccountCallResult } from '../cloud/index.ts';
 
 const RECHARGE_CANCEL_ENDPOINT_TAG = 'recharge-cancel';
@@ -19,6 +19,12 @@ const orderTerms = (data: Data): OrderTerms => ({
   supportsCancel: listOf(data.caps).includes(RECHARGE_CANCEL_ENDPOINT_TAG),
 });
 
+/** The service writes null for what it doesn't know, which the page takes for missing. */
+const ledgerOf = <Row>(rows: unknown) =>
+  listOf(rows)
+    .filter(isRecord)
+    .map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as Row);
+
 const answer = <Fields>({ data, error }: AccountCallResult, read: (data: Data) => Fields): BillingReply<Fields> =>
   error === undefined ? { ok: true, ...read(data) } : { ok: false, error };
 
@@ -32,7 +38,7 @@ export const createBillingHandlers = (call: AccountCall) =>
       })),
 
     'billing-history': async () =>
-      answer(await call('/billing/history'), (data) => ({ records: listOf(data.records) as RechargeHistoryRecord[] })),
+      answer(await call('/billing/history'), (data) => ({ records: ledgerOf<RechargeHistoryRecord>(data.records) })),
 
     'billing-usage': async () =>
       answer(await call('/billing/usage'), (data) => ({
@@ -49,7 +55,7 @@ export const createBillingHandlers = (call: AccountCall) =>
         ...(range && { from: range.from, to: range.to, timeZone: BILLING_TIME_ZONE }),
       });
       return answer(await call(`/billing/usage/detail?${query}`), (data) => ({
-        rows: listOf(data.rows) as UsageDetailRow[],
+        rows: ledgerOf<UsageDetailRow>(data.rows),
         total: Number(data.total ?? 0),
         totalTokens: Number(data.totalTokens ?? 0),
         totalPriceYuan: Number(data.totalPriceYuan ?? data.totalCostYuan ?? 0),

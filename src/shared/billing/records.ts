@@ -56,10 +56,10 @@ export interface RechargeHistoryRecord {
 export interface UsageDetailRow {
   id: string;
   model?: string;
-  promptTokens: number;
-  completionTokens: number;
-  cacheTokens: number;
-  costYuan: number;
+  promptTokens?: number;
+  completionTokens?: number;
+  cacheTokens?: number;
+  costYuan?: number;
   costYuanExact?: string;
   occurredAt: number;
 }

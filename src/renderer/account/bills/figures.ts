@@ -7,7 +7,7 @@ export function tokenCount(count: number): string {
 }
 
 /** The service's exact text counts; the number only stands in for it. */
-export function costText(exact: string | undefined, yuan: number): string {
+export function costText(exact: string | undefined, yuan = Number.NaN): string {
   const isExact = exact !== undefined && /^-?\d+\.\d{6}$/.test(exact);
   if (!isExact && !Number.isFinite(yuan)) return '—';
   const digits = isExact ? exact.replace(/0{1,4}$/, '') : yuan.toFixed(yuan === 0 || Math.abs(yuan) >= 0.01 ? 2 : 6);

@@ -7,16 +7,16 @@ import { costText, tokenCount } from './figures.ts';
 import { LedgerAbsent, Total, useLedger } from './ledger.tsx';
 import type { LedgerProps } from './top-ups.tsx';
 
-function Call({ row }: { row: UsageDetailRow }) {
+function Call({ row: { model, promptTokens = 0, completionTokens = 0, cacheTokens = 0 } }: { row: UsageDetailRow }) {
   const { t, locale } = useI18n();
-  const count = (tokens = 0) => tokens.toLocaleString(locale);
-  const tokens = t('settings.account.billingTokens', { n: tokenCount(row.promptTokens + row.completionTokens) });
+  const count = (tokens: number) => tokens.toLocaleString(locale);
+  const tokens = t('settings.account.billingTokens', { n: tokenCount(promptTokens + completionTokens) });
   return (
-    <Disclosure summary={`${row.model || '—'} · ${tokens}`}>
+    <Disclosure summary={`${model || '—'} · ${tokens}`}>
       {t('settings.account.billingTokenDetail', {
-        input: count(row.promptTokens),
-        output: count(row.completionTokens),
-        cache: count(row.cacheTokens),
+        input: count(promptTokens),
+        output: count(completionTokens),
+        cache: count(cacheTokens),
       })}
     </Disclosure>
   );
