@@ -59,12 +59,12 @@ test('when the engine stays with its profile, the page says so', async () => {
   ]);
 });
 
-test('a name stays as it is typed, under the rule that it breaks, and a refusal keeps the dialog open', async () => {
+test('a name is made small, and else stays under the rule that it breaks, and a refusal keeps the dialog open', async () => {
   const { asked } = await show({ createProfile: () => ({ success: false, error: 'profile-exists' }) });
   fireEvent.click(screen.getByRole('button', { name: 'New profile' }));
   const name = screen.getByLabelText<HTMLInputElement>('Name');
   fireEvent.change(name, { target: { value: 'Büro' } });
-  expect([name.value, screen.getByRole('alert').textContent]).toEqual(['Büro', expect.stringMatching(/^Up to 64/)]);
+  expect([name.value, screen.getByRole('alert').textContent]).toEqual(['büro', expect.stringMatching(/^Up to 64/)]);
   fireEvent.submit(name);
   await pass();
   expect(asked).not.toHaveBeenCalledWith('createProfile', expect.anything());

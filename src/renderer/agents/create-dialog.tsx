@@ -61,7 +61,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
           autoComplete="off"
           spellCheck={false}
           onChange={({ target }) => {
-            setTyped(target.value);
+            setTyped(target.value.toLowerCase());
             setRefusal(undefined);
           }}
         />
