@@ -18,8 +18,21 @@ export function decodeUnicode(bytes: Uint8Array, more = false): string | undefin
  * pieces of boxes, or two accented letters side by side. Nothing for bytes that aren't in it.
  */
 export function decodeChinese(bytes: Uint8Array, more = false): string | undefined {
-  const isLikely = /[\xb0-\xf7][\xa1-\xfe]/.test(new TextDecoder('latin1').decode(bytes));
-  return isLikely ? decode('gb18030', bytes, more) : undefined;
+  return isMostlyCommonChinese(bytes) ? decode('gb18030', bytes, more) : undefined;
+}
+
+/** An accented letter and the one behind it are a Chinese character, too, but a rare one. */
+function isMostlyCommonChinese(bytes: Uint8Array): boolean {
+  let [common, rare] = [0, 0];
+  for (let at = 0; at + 1 < bytes.length; at++) {
+    const [first = 0, second = 0] = [bytes[at], bytes[at + 1]];
+    if (first < 0x81) continue;
+    at += second < 0x40 ? 3 : 1; // Few characters take four bytes.
+    const isSign = first >= 0xa1 && first <= 0xa9 && second >= 0xa1;
+    if (first >= 0xb0 && first <= 0xd7 && second >= 0xa1) common++;
+    else if (!isSign) rare++;
+  }
+  return common > rare;
 }
 
 const decodeDamaged = (bytes: Uint8Array, more: boolean) => new TextDecoder().decode(bytes, { stream: more });

@@ -244,6 +244,7 @@ describe('an import', () => {
     ['GBK', Buffer.from('b0d1c1e3c9a2b5c4bcc7c2bcd5fbc0edb3c9d6dcb1a8', 'hex'), { name: 'zhoubao' }],
     ['damaged UTF-8', Buffer.from('把零散的记录整理成周报').subarray(0, -1), { error: 'import-encoding' }],
     ['Windows-1252', Buffer.from('Résumé', 'latin1'), { error: 'import-encoding' }],
+    ['Portuguese', Buffer.from('informação, opções', 'latin1'), { error: 'import-encoding' }],
   ])('of a text in %s is one that the engine reads, or refused', async (_, description, result) => {
     const text = Buffer.concat([Buffer.from('---\nname: zhoubao\ndescription: '), description, Buffer.from('\n---\n')]);
     for (const file of ['in/SKILL.md', 'in/more/notes.md']) home.write(file, text);
