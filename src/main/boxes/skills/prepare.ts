@@ -70,24 +70,26 @@ async function prepare(preparation: Preparation, skills: BoxSkill[], odd: OddEnt
   const moves: SkillMove[] = [];
   const onDisk = (id: string) => treeHash(skillPlaces(root, stage, id).installed);
 
+  /** Folders that stand in their way, and are somebody else's. */
+  const blocked = new Set<string>();
   const found = new Map<string, { previous?: SharedSkillEntry | undefined; before: string | null; isSame: boolean }>();
   for (const { id, version, sha256 } of skills) {
     check(current(), 'cancelled');
     const previous = prior?.installed.find((entry) => entry.id === id);
     const before = await onDisk(id);
-    check(previous || !before, 'skill-directory-conflict');
+    if (before && !previous) blocked.add(id);
     const isPublished =
       previous?.boxSerialNumber === boxSerialNumber && previous.version === version && previous.sha256 === sha256;
     found.set(id, { previous, before, isSame: isPublished && before === treeDigest(previous.files) });
   }
-  const wanted = skills.filter(({ id }) => !found.get(id)?.isSame);
+  const wanted = skills.filter(({ id }) => !found.get(id)?.isSame && !blocked.has(id));
   const fetched = await fetchSkills(preparation, wanted);
   check(current(), 'cancelled');
   const isUnfinished = wanted.some(({ id }) => !fetched.has(id));
 
   for (const { id, version } of skills) {
     const { previous, before = null, isSame = false } = found.get(id) ?? {};
-    const skill = fetched.get(id);
+    const skill = blocked.has(id) ? 'unpack-failed' : fetched.get(id);
     if (typeof skill === 'object') {
       next.installed.push(skill);
       moves.push({ id, before, after: treeDigest(skill.files) });

@@ -261,7 +261,7 @@ test('a cached package is never repaired; one that gained bytecode gets a clean 
   expect((await sync()).snapshot?.mcpServers).toMatchObject([{ code: 'mcp-package-invalid' }, { state: 'configured' }]);
 });
 
-test("an edited or deleted skill is put right; a failed update keeps the old one; a stranger's folder fails all", async () => {
+test("an edited or deleted skill is put right; a failed update keeps the old one; a stranger's folder stays, and costs only its skill", async () => {
   const { box, root, connect, sync, read, write } = await office({ services: [] });
   await connect();
   const [file, text] = ['managed-skills/minutes/SKILL.md', read('managed-skills/minutes/SKILL.md')];
@@ -285,7 +285,11 @@ test("an edited or deleted skill is put right; a failed update keeps the old one
     failedSkills: [{ code: 'unpack-failed' }, { code: 'unpack-failed' }, { code: 'incompatible-client' }],
   });
   write('managed-skills/future/SKILL.md', 'mine');
-  expect(await sync()).toMatchObject({ status: 'failed', code: 'skill-install-failed' });
+  box.skills = [sharedSkill('future'), sharedSkill('other')];
+  expect(await sync()).toMatchObject({
+    status: 'committed',
+    snapshot: { skills: [{ id: 'other' }], failedSkills: [{ id: 'future', code: 'unpack-failed' }] },
+  });
   expect(read('managed-skills/future/SKILL.md')).toBe('mine');
 });
 
