@@ -1,6 +1,6 @@
 import { DropdownMenu, Portal, Slot } from 'radix-ui';
 import { type KeyboardEvent, type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from 'react';
-import { menuOpeners, moveFocus } from './focus.ts';
+import { isPress, menuOpeners, moveFocus } from './focus.ts';
 
 export interface MenuPlace {
   x: number;
@@ -30,6 +30,8 @@ interface MenuAtProps {
 /** An open menu at a point. One of them can serve all rows of a long list. */
 export function MenuAt({ place, label, onClose, children }: MenuAtProps) {
   const leftByPress = useRef(false);
+  /** Whoever came by key goes on by key, from the first item on. */
+  const byKey = useRef(!isPress());
   return (
     <DropdownMenu.Root open onOpenChange={onClose} modal={false}>
       <Portal.Root asChild>
@@ -47,6 +49,12 @@ export function MenuAt({ place, label, onClose, children }: MenuAtProps) {
           sideOffset={2}
           collisionPadding={8}
           loop
+          onFocus={(event) => {
+            if (!byKey.current || event.target !== event.currentTarget) return;
+            byKey.current = false;
+            event.preventDefault();
+            moveFocus(event.currentTarget.querySelector<HTMLElement>('[role^="menuitem"]:not([data-disabled])'));
+          }}
           onContextMenu={(event) => event.preventDefault()}
           onInteractOutside={() => {
             leftByPress.current = true;
