@@ -4,6 +4,7 @@ import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts'
 import type { Handlers } from '../../bridge/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createEngineFilesHandlers } from './handlers.ts';
+import { readProfileMeta } from './profiles/profile-meta.ts';
 import { createConnectionSettings } from './settings/connection-settings.ts';
 
 const home = useTestHome();
@@ -42,6 +43,11 @@ test('a switch is written as a boolean, into a file that was missing, and renews
   expect(await ask('set-config', '.', 'nowhere')).toBe(false);
   chmodSync(home.path('config.yaml'), 0o400);
   await expect(ask('set-config', 'network.force_ipv4', true)).rejects.toMatchObject({ code: 'file-read-only' });
+});
+
+test('a profile without a picture keeps its colour', () => {
+  home.write('desktop-profile.json', '{"color":"#3498DB","avatar":null}');
+  expect(readProfileMeta('default')).toEqual({ color: '#3498DB' });
 });
 
 test('no write brings back a deleted profile', () => {

@@ -20,8 +20,8 @@ export function readProfileMeta(profile: string): ProfileMeta {
   const { color, avatar, ...others } = read(metaPath(profile));
   return {
     ...others,
-    ...(color !== undefined && isColor(color) && { color }),
-    ...(avatar !== undefined && isAvatar(avatar) && { avatar }),
+    ...(typeof color === 'string' && isColor(color) && { color }),
+    ...(typeof avatar === 'string' && isAvatar(avatar) && { avatar }),
   };
 }
 
