@@ -108,7 +108,10 @@ def failure_to_load(python, file):
     words = [python, "-B", "-c", LOAD, file, os.path.dirname(os.path.dirname(file))]
     try:
         done = subprocess.run(words, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, timeout=20)
-    except (OSError, subprocess.TimeoutExpired) as error:
+    except subprocess.TimeoutExpired:
+        # That says nothing of the patch: an engine's first start may take long.
+        raise SystemExit("the engine took too long to load")
+    except OSError as error:
         return str(error)
     said = done.stderr.decode("utf-8", "replace").strip() or "exit code %d" % done.returncode
     return done.returncode and said.splitlines()[-1]
