@@ -73,6 +73,17 @@ test('a chat that is opened again runs on the model that it shows, also after th
   expect(engine.asked().slice(-2)).toEqual(['model.options', 'prompt.submit']);
 });
 
+test('an engine that says nothing of itself takes a message also after it has lost the session', async () => {
+  olderEngine(0);
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, stored_session_id: STORED_ID, info: null });
+  engine.methods['prompt.submit'] = () =>
+    engine.asked('prompt.submit').length > 1 ? { status: 'streaming' } : refuse(4001, 'session not found');
+  const chat = openPage({ ...byName, ostrelSessionId: STORED_ID });
+  await chat.send('Go on');
+  expect(engine.asked('prompt.submit')).toHaveLength(2);
+  expect(chat.options().onUnsubmittedMessage).not.toHaveBeenCalled();
+});
+
 test('a server of the user’s own needs an engine that proves addresses, and the id that this has for it', async () => {
   olderEngine(3);
   const chat = openPage();

@@ -51,12 +51,12 @@ export async function resumeLostSession(tab: Tab, client: DashboardSocket, store
 async function resume(tab: Tab, client: DashboardSocket, storedId: string): Promise<void> {
   const { options } = tab;
   const route = options.sessionRoutePinned ? routeParams(selectedRoute(options)) : {};
-  const { session_id, info = {} } = await requestStoredSessionResume(client, storedId, options.profile, route);
-  const level = info.desktop_contract ?? 0;
+  const { session_id, info } = await requestStoredSessionResume(client, storedId, options.profile, route);
+  const level = info?.desktop_contract ?? 0;
   const provesLess = level < DASHBOARD_LEVEL.durableRoute && tab.session.level >= DASHBOARD_LEVEL.durableRoute;
   if (provesLess) throw new Error('recovered-session-route-proof-unavailable');
   tab.session = { ...runtimeSession(session_id), level };
-  if (typeof info.running === 'boolean') reportRunning(tab, info.running);
+  if (typeof info?.running === 'boolean') reportRunning(tab, info.running);
 }
 
 /** To be called when the user is told of a failure: a conversation that the engine has lost mustn't refuse them for ever. */
