@@ -1,5 +1,5 @@
 import type { ModelRoute } from '../../shared/models/model-route.ts';
-import { personalCredentialSlot } from '../../shared/models/provider-keys.ts';
+import { envKeyForCustomProvider, personalCredentialSlot, providerNameKey } from '../../shared/models/provider-keys.ts';
 import type { ListedModel } from '../../shared/models/saved-model.ts';
 import { isCustomProvider, type RouteEditor } from '../providers/index.ts';
 import { isRowOf } from './library/rows.ts';
@@ -10,15 +10,15 @@ export async function findKeyField(
   editor: RouteEditor,
 ): Promise<'route-editor' | 'vendor-cards' | ListedModel> {
   await editor.load();
-  if (variable) {
-    return [variable, personalCredentialSlot(variable)].includes(editor.keyVariable())
-      ? 'route-editor'
-      : 'vendor-cards';
-  }
   const { active } = editor.state.get();
-  if (!route || isRowOf({ ...route, model: active.model }, active)) return 'route-editor';
+  const isOfDefault = variable
+    ? [variable, personalCredentialSlot(variable)].includes(editor.keyVariable())
+    : !route || isRowOf({ ...route, model: active.model }, active);
+  if (isOfDefault) return 'route-editor';
   const rows = await window.ostrelAPI.listModels(editor.profile).catch(() => []); // Then no row is known.
-  return (
-    rows.find((row) => isRowOf(row, route) && isCustomProvider(row.provider) && !row.boxReadOnly) ?? 'vendor-cards'
-  );
+  const isMeant = (row: ListedModel) => (variable ? variableOf(row) === variable : route && isRowOf(row, route));
+  return rows.find((row) => isMeant(row) && isCustomProvider(row.provider) && !row.boxReadOnly) ?? 'vendor-cards';
 }
+
+const variableOf = ({ keyVariable, provider, baseUrl }: ListedModel): string =>
+  keyVariable ?? envKeyForCustomProvider(providerNameKey(provider), baseUrl);
