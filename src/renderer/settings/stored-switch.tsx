@@ -32,8 +32,14 @@ export function StoredSwitch({ label, help, failure, read, write }: StoredSwitch
 
   return (
     <Field across label={label} help={help} error={phase === 'failed' && failure}>
-      {/* While it saves it isn't disabled: it would lose the focus */}
-      <Switch checked={on ?? false} disabled={on === undefined} aria-busy={phase === 'saving'} onChange={turn} />
+      {/* While it saves it isn't disabled: it would lose the focus. Before it is known it only keeps its room. */}
+      <Switch
+        checked={on ?? false}
+        disabled={on === undefined}
+        aria-busy={phase === 'saving'}
+        style={{ visibility: on === undefined && !phase ? 'hidden' : undefined }}
+        onChange={turn}
+      />
     </Field>
   );
 }
