@@ -1,4 +1,4 @@
-import { act, render, screen, within } from '@testing-library/react';
+import { act, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
@@ -122,6 +122,18 @@ test('under a running answer "Local" asks first, and keeps address and key for t
   ]).toEqual(['true', []]);
   await press('Local', 'radio');
   await press('Switch');
+  expect(calls('setConnectionConfig')).toEqual([['local', 'http://far:8642']]);
+});
+
+test('arrow keys pass over "Local", which counts once it is saved', async () => {
+  const { calls } = await open('connection');
+  act(() => screen.getByRole('radio', { name: 'Remote' }).focus());
+  await userEvent.keyboard('{ArrowLeft>}');
+  await waitFor(() => expect(screen.getByRole('radio', { name: 'Local' }).getAttribute('aria-checked')).toBe('true'));
+  expect(calls('setConnectionConfig')).toEqual([]);
+  await press('Privacy');
+  await press('Connection');
+  await press('Save');
   expect(calls('setConnectionConfig')).toEqual([['local', 'http://far:8642']]);
 });
 

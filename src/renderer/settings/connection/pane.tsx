@@ -1,4 +1,5 @@
-import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
+import { useState } from 'react';
+import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import { RemoteFields, SshFields } from '../../connection/index.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
@@ -7,6 +8,7 @@ import {
   Choice,
   Field,
   Form,
+  isWalking,
   LoadFailure,
   Skeleton,
   SubmitButton,
@@ -19,6 +21,7 @@ import { useSettings } from '../settings-data.ts';
 import { maskOf } from './form.ts';
 import { NetworkSection } from './network.tsx';
 import { ServerKeyNotice } from './server-key.tsx';
+import { runsElsewhere } from './store.ts';
 
 const MODES = {
   local: { label: 'settings.modeLocal', hint: 'settings.modeLocalHint' },
@@ -44,6 +47,10 @@ export function ConnectionPane() {
   const { connection } = useSettings();
   const { stored, unread, form, status, testing } = useStore(connection);
   const [confirm, question] = useConfirm();
+  /** "Local" was reached by an arrow key, perhaps on the way to what is beyond: it counts once it is saved. */
+  const [isPassed, setPassed] = useState(
+    () => runsElsewhere(connection.get()) && connection.get().form.mode === 'local',
+  );
   if (!stored)
     return unread ? <LoadFailure onRetry={connection.load}>{unread.text}</LoadFailure> : <Skeleton rows={3} />;
 
@@ -55,25 +62,34 @@ export function ConnectionPane() {
       confirmLabel: t('settingsPanes.switchQuestion.confirm'),
       unasked: t('settingsPanes.switchQuestion.unasked'),
     });
+  function choose(next: ConnectionMode) {
+    const passes = next === 'local' && stored?.mode !== 'local' && isWalking();
+    setPassed(passes);
+    if (passes) connection.edit({ mode: next });
+    else void connection.chooseMode(next, agree);
+  }
+  const save = () => (mode === 'local' ? connection.chooseMode(mode, agree) : connection.handleSaveConnection(agree));
   return (
     <>
       <Field group label={t('settings.connectionMode')} help={t(MODES[mode].hint)}>
         <Choice
           value={mode}
-          onChange={(next) => connection.chooseMode(next, agree)}
+          onChange={choose}
           options={(['local', 'remote', 'ssh'] as const).map((value) => ({ value, label: t(MODES[value].label) }))}
         />
       </Field>
       {mode === stored.mode && <ServerKeyNotice stored={stored} />}
-      {mode === 'local' ? (
+      {mode === 'local' && !isPassed ? (
         <OutcomeBanner outcome={status} />
       ) : (
-        <Form onSubmit={() => connection.handleSaveConnection(agree)}>
-          <EngineFields mode={mode} stored={stored} />
+        <Form onSubmit={save}>
+          {mode !== 'local' && <EngineFields mode={mode} stored={stored} />}
           <div className="ends">
-            <TryButton busy={testing} onTry={connection.handleTestConnection}>
-              {t(TEST_LABELS[mode][testing ? 'testing' : 'idle'])}
-            </TryButton>
+            {mode !== 'local' && (
+              <TryButton busy={testing} onTry={connection.handleTestConnection}>
+                {t(TEST_LABELS[mode][testing ? 'testing' : 'idle'])}
+              </TryButton>
+            )}
             <span className="fill" />
             <Button kind="quiet" onClick={connection.handleCancelConnection}>
               {t('common.cancel')}
