@@ -173,6 +173,18 @@ test.each([
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
+test('the far picker begins at home, unless one has typed by then', async () => {
+  const home = Promise.withResolvers<string>();
+  stubApi({ readDirectory: farFolders, getOstrelHome: () => home.promise });
+  render(<RemoteFolderPicker initialPath={null} onCancel={() => {}} onSelect={() => {}} />);
+  render(<RemoteFolderPicker initialPath={null} onCancel={() => {}} onSelect={() => {}} />);
+  const [one, other] = screen.getAllByLabelText<HTMLInputElement>(t('panels.folderPath'));
+  fireEvent.change(other as HTMLInputElement, { target: { value: '/s' } });
+  await act(async () => home.resolve('/srv/.ostrel'));
+  await settled();
+  expect([one?.value, other?.value]).toEqual(['/srv', '/s']);
+});
+
 test('the far picker walks what can be listed, and from a folder that is gone to the one above it', async () => {
   stubApi({ readDirectory: farFolders });
   render(<RemoteFolderPicker initialPath="/gone" onCancel={() => {}} onSelect={() => {}} />);

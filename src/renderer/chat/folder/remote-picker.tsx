@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Field, FormDialog, IconButton, InputGroup, Skeleton, Tree } from '../../ui/index.ts';
 import { type FoundFolder, nearestFolder } from './nearest-folder.ts';
@@ -12,18 +12,41 @@ interface RemoteFolderPickerProps {
 
 const NOTHING_OPEN: ReadonlySet<string> = new Set();
 
-/** A pasted path takes the place of the one that stands there, instead of standing behind it. */
-const selectAll = (field: HTMLInputElement | null) => field?.select();
+/** Where the engine's user has their files: its own folder lies there, too. Only an SSH host tells. */
+async function homeThere(): Promise<string> {
+  const engineHome = await window.ostrelAPI.getOstrelHome('default').catch(() => '');
+  return engineHome ? parentPath(engineHome) : '/';
+}
 
 /** Chooses a folder on the engine's machine; open while it is mounted. Where nothing can be listed, the path is typed. */
 export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFolderPickerProps) {
   const { t } = useI18n();
-  const [place, setPlace] = useState({ path: initialPath ?? '/' });
+  const [first, setFirst] = useState({ path: initialPath ?? '/' });
+  const [place, setPlace] = useState(first);
   const [typed, setTyped] = useState(place.path);
+  const field = useRef<HTMLInputElement>(null);
   const [wrong, setWrong] = useState(false);
   const [opened, setOpened] = useState<{ of: object; found: FoundFolder | null }>();
   const found = opened?.of === place ? opened.found : undefined;
   const isMissing = found && found.path !== place.path;
+
+  const beginAtHome = useEffectEvent(async (isOpen: () => boolean) => {
+    const home = { path: await homeThere() };
+    if (!isOpen() || field.current?.value !== first.path) return;
+    setFirst(home);
+    setPlace(home);
+    setTyped(home.path);
+  });
+  useEffect(() => {
+    let isOpen = true;
+    if (initialPath === null) void beginAtHome(() => isOpen);
+    return () => {
+      isOpen = false;
+    };
+  }, [initialPath]);
+  // A pasted path takes the place of the one that stands there, instead of standing behind it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another first path is selected anew.
+  useLayoutEffect(() => field.current?.select(), [first]);
 
   useEffect(() => {
     let current = true;
@@ -75,7 +98,7 @@ export function RemoteFolderPicker({ initialPath, onCancel, onSelect }: RemoteFo
         }
       >
         <InputGroup
-          ref={selectAll}
+          ref={field}
           className="code"
           spellCheck={false}
           value={typed}
