@@ -209,8 +209,17 @@ test('what the engine asked is asked again after a quit; what was never heard ca
   line.mend();
   await text('任务可能在等待').waitFor();
   expect(await button('批准').count()).toBe(0);
+
+  await app.quit();
+  app = await user.start();
+  page = app.page;
+  await sidebarRow('Unheard').click();
+  await text('任务可能在等待').waitFor();
   await button('停止').click();
+  await text('任务可能在等待').waitFor({ state: 'detached' });
   await button('停止').waitFor({ state: 'detached' });
+  await say('Go on !think');
+  await text('Done thinking.').waitFor();
 });
 
 test('conversations are found, renamed and deleted there; a doubtful deletion is not repeated', async () => {

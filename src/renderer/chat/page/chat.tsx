@@ -20,6 +20,7 @@ import { ChatEmptyState } from './empty-state.tsx';
 import { useModelControls } from './model-controls.tsx';
 import { NoModelNotice } from './no-model-notice.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
+import { UnheardNotice } from './unheard-notice.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
 import { useChatVoice } from './use-chat-voice.ts';
 import { useClearing } from './use-clearing.tsx';
@@ -139,6 +140,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
             hasReadyModels={model.hasReadyModels}
             onOpenBoxSettings={() => openSettings('box', { profile: props.profile })}
           />
+        )}
+        {remoteMode && work === 'none' && !transport.activityKnown && (
+          <UnheardNotice transcript={transcript} onStop={page.stopUnheard} />
         )}
         <RunningTasks transcript={transcript} />
         {approval && (

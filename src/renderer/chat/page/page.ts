@@ -245,6 +245,11 @@ export function createPage(init: PageInit) {
     shown: createShownTranscript(transcript, initialSessionId, earlierRows.read),
     store,
     work: () => work(),
+    /** Ends what the engine may still be at in this conversation, which an earlier page had begun. */
+    async stopUnheard(): Promise<void> {
+      await transport().takeUp();
+      if (isInTurn(work())) actions.handleAbort();
+    },
     activeTurn,
     composer,
     follow,
