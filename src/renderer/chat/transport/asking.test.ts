@@ -170,6 +170,12 @@ test('a step that may have asked while the line was away says that it can be sto
   expect(chat.page.loading).toBe(true);
 });
 
+test('what a turn asked goes when the next one begins, though its end was never heard', async () => {
+  const chat = await askedPage('approval.request', { command: 'rm' });
+  engine.say('message.start', { turn_id: 't2' });
+  expect(chat.transport.view().approval).toBeNull();
+});
+
 test('two questions stay open, and each answer names its own', async () => {
   const chat = await askedPage('clarify.request', { request_id: 'q1', question: 'Where?' });
   engine.say('clarify.request', { request_id: 'q2', question: 'When?' });

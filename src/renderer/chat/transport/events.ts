@@ -5,6 +5,7 @@ import { describeAttachmentError, isAttachmentContextLimitError } from '../failu
 import { askApproval, askQuestion, expireQuestion, SPOKEN, withdrawOverdue } from './asking.ts';
 import { confirmBoxSettings, endBoxRequest } from './box-request.ts';
 import { catchUp } from './catch-up.ts';
+import { withdrawQuestions } from './close-question.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
 import { continuedAs } from './conversation.ts';
@@ -86,7 +87,10 @@ function showMoaProgress(tab: Tab, payload: Payload, _connection: Connection, ty
 function startTurn(tab: Tab, payload: Payload): void {
   const turnId = trimmedText(payload, 'turn_id') || undefined;
   if (turnId !== undefined && tab.session.ended.has(turnId)) return;
-  if (hasEndedUnheard(tab.turns, turnId)) doubtTurn(tab);
+  if (hasEndedUnheard(tab.turns, turnId)) {
+    doubtTurn(tab);
+    withdrawQuestions(tab); // "Approve" would allow what this one asks.
+  }
   tab.setTurns(start(tab.turns, turnId, () => engineTurn(tab)));
   tab.session.reasoningSegmentClosed = false;
   tab.session.lastError = undefined;
