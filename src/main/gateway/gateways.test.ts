@@ -318,6 +318,15 @@ describe('stopping and restarting', () => {
     expect([running().length, stoppedGateways.all()]).toEqual([1, []]);
   });
 
+  test('where a full disk keeps it from being noted for a start, a gateway is not ended for a restart', async () => {
+    await start();
+    const note = join(enginePaths.OSTREL_HOME, '.paused-gateways.json');
+    mkdirSync(join(note, 'in-the-way'), { recursive: true });
+    expect([await gateways.restartGateway('work'), running().length]).toEqual([false, 1]);
+    rmSync(note, { recursive: true });
+    expect(await gateways.restartGateway('work')).toBe(true);
+  });
+
   test('a stop ends a gateway that has not recorded itself yet', async () => {
     vi.stubEnv('OSTREL_STANDIN', 'hang');
     const starting = start();

@@ -79,6 +79,8 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
     run.availability.ensureInitialized();
     const mayStart = () => canSpawnGateway() && !stoppedGateways.has(profile);
     if (!mayStart() || !(await stillWanted('stop')) || isHeld()) return false;
+    oweGateway(profile);
+    if (!pausedGateways.has(profile)) return false; // a full disk, on which none could be started
 
     if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, { alone: true }))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
