@@ -146,6 +146,17 @@ test('a gateway that its user has stopped stays stopped, whoever wants it', asyn
   expect(await app.page.evaluate(() => ostrelAPI.startGateway())).toMatchObject({ success: true });
 });
 
+test('a gateway that failed to come back on new settings does so once they are mended', async () => {
+  const save = (value: string) => app.page.evaluate((it) => ostrelAPI.setEnv('GROQ_API_KEY', it), value);
+  const file = join(user.home, '.env');
+  const before = await readFile(file, 'utf8');
+  await writeFile(file, `${before}\nOSTREL_STANDIN=gateway:exit=3\n`);
+  expect([await save('one'), gateways()]).toEqual([false, []]);
+  await writeFile(file, before);
+  expect(await save('two')).toBe(true);
+  await expect.poll(gateways).toHaveLength(1);
+});
+
 test('Quorvel killed in the middle of a change: the gateway runs again, on what was saved', async () => {
   for (const [index, moment] of [200, 700, 1500, 2500].entries()) {
     const model = `killed-${index}`;

@@ -21,6 +21,7 @@ const renewals = createRenewals({
     // A start since the change has read it, and a later one will.
     if (!outdatedGateways.has(profile) || !(await isGatewayRunning(profile))) {
       outdatedGateways.remove(profile);
+      void resumeGateways([profile]); // what kept it from starting may be mended now
       return 'renewed';
     }
     let wasIdle = true;
