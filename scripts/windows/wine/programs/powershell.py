@@ -1,5 +1,5 @@
 """PowerShell: answers what the application asks of it, each by its known text. Anything else fails."""
-import base64, datetime, json, re
+import datetime, json, re
 from call import Call, unix
 
 
@@ -7,8 +7,6 @@ def text_of(call: Call) -> str:
     for switch, following in zip(call.words, call.words[1:]):
         if switch == "-Command":
             return following
-        if switch == "-EncodedCommand":
-            return base64.b64decode(following).decode("utf-16-le")
     return ""
 
 

@@ -85,9 +85,9 @@ test('on Windows the maker’s script decides which of its errors count', () => 
   const release = { ref: 'v9', mirrors: [], installerSha256: 'f00' };
   const source = { kind: 'offline', script: 'C:\\install.ps1', payload: "C:\\O'Neil ‘O’Brien‚‛" } as const;
   const { args } = windowsInstallCommand({ source, release, updateOnly: false });
-  const lines = Buffer.from(args.at(-1) ?? '', 'base64')
-    .toString('utf16le')
-    .split('\n');
+  const [program = ''] = args.slice(-1);
+  expect(program).not.toContain('"');
+  const lines = program.split('\n');
   expect([lines[0], ...lines.slice(-4)]).toEqual([
     "$ErrorActionPreference = 'Stop'",
     '$installer = [scriptblock]::Create($script)',

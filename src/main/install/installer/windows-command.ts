@@ -30,7 +30,8 @@ export function windowsInstallCommand({ source, release, updateOnly }: WindowsIn
   const system = process.env.SystemRoot || process.env.WINDIR || 'C:\\Windows';
   return {
     file: join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
-    args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(program, 'utf16le').toString('base64')],
+    // Given in Base64, PowerShell 5.1 would write its errors as XML. There are no double quotes in it that could be lost.
+    args: ['-NoProfile', '-NonInteractive', '-Command', program],
   };
 }
 
