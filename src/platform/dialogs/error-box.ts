@@ -57,5 +57,9 @@ function showInBrowser(title: string, text: string): void {
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type');
   const address = `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
   spawnSync(browser, [...flags, `--user-data-dir=${profile}`, address], { stdio: 'ignore' });
-  rmSync(profile, { recursive: true, force: true });
+  try {
+    rmSync(profile, { recursive: true, force: true });
+  } catch {
+    // Windows keeps what somebody still holds, and whoever shows an error is about to quit.
+  }
 }
