@@ -43,6 +43,8 @@ const PERMISSIONS = [
 ];
 
 const OPENS_WITHIN_MS = 5000;
+/** A page is attached as soon as it is listed, unless a policy keeps it to itself. */
+const ATTACHED_WITHIN_MS = 2000;
 /** A virus scanner may look at the browser's files first. */
 const STARTS_WITHIN_MS = 60_000;
 
@@ -60,7 +62,7 @@ export class BrowserEnded extends Error {
 
 export class BrowserTooOld extends Error {}
 
-/** A company's policy, `RemoteDebuggingAllowed`, keeps every program from speaking with the browser. */
+/** A company's policy, `RemoteDebuggingAllowed` or `DeveloperToolsAvailability`, keeps every program from its pages. */
 export class BrowserForbidden extends Error {}
 
 /** Resolves once the first window stands; fails with `BrowserEnded` or `BrowserForbidden`. */
@@ -95,8 +97,18 @@ export async function startHost(options: HostOptions): Promise<Host> {
     },
   });
 
+  async function askForPage(targetId: string): Promise<void> {
+    await wait(ATTACHED_WITHIN_MS, undefined, { ref: false });
+    if (main) return;
+    await browser.send('Target.attachToTarget', { targetId, flatten: true }).catch((error) => {
+      if (/not allowed/i.test(String(error))) giveUp(new BrowserForbidden());
+    });
+  }
+
   browser.on(({ method, params }) => {
     silent = false;
+    if (method === 'Target.targetCreated' && !main && params.targetInfo.type === 'page')
+      void askForPage(params.targetInfo.targetId);
     if (method === 'Page.windowOpen' && !expected) options.onOutside(params.url);
     if (method === 'Target.targetCreated' && main && isFromElsewhere(params.targetInfo)) {
       fromElsewhere.add(params.targetInfo.targetId);
@@ -104,6 +116,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     }
     if (method !== 'Target.attachedToTarget') return;
     const { targetId } = params.targetInfo;
+    if (targetId === main) return; // asked for as it came
     windows.add(targetId);
     const target = pageTarget(browser, params.sessionId, targetId);
     if (!main) {

@@ -49,7 +49,7 @@ export const desktopEn = {
     browserLeaves:
       'The browser that shows Quorvel’s window closes at once. Update it or restart the computer, then start Quorvel again.',
     forbidden:
-      'The browser shows Quorvel’s window, and your organisation’s policy RemoteDebuggingAllowed keeps it from doing so. Ask your administrator to allow it.',
+      'The browser shows Quorvel’s window, and a policy of your organisation keeps it from doing so: RemoteDebuggingAllowed or DeveloperToolsAvailability. Ask your administrator to allow it.',
     noBrowser: 'Quorvel needs Chromium, Google Chrome or Microsoft Edge. Install one of them, then start it again.',
     title: 'Quorvel could not start',
     text: 'Your local workspace could not be opened safely. Restart the app and try again.',

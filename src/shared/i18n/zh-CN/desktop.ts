@@ -43,7 +43,8 @@ export const desktopZh = {
   startFailed: {
     noWindow: '窗口未能打开，原因见日志。',
     browserLeaves: 'Quorvel 的窗口由浏览器显示，而浏览器一启动就退出。请更新浏览器或重启电脑，然后重新启动 Quorvel。',
-    forbidden: 'Quorvel 的窗口由浏览器显示，而贵单位的策略 RemoteDebuggingAllowed 禁止了这一点。请联系管理员放行。',
+    forbidden:
+      'Quorvel 的窗口由浏览器显示，而贵单位的策略（RemoteDebuggingAllowed 或 DeveloperToolsAvailability）禁止了这一点。请联系管理员放行。',
     noBrowser: '请先安装 Chromium、Google Chrome 或 Microsoft Edge，然后重新启动。',
     title: 'Quorvel 启动失败',
     text: '无法安全打开本机数据空间，请重启应用后重试。',
