@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { belongsOnX } from './display.ts';
-import { browserPlaces } from './find.ts';
+import { browserPlaces, isRecent } from './find.ts';
 import { readInterfaceFile } from './origin.ts';
 import { adjustPreferences } from './preferences.ts';
 
@@ -25,6 +25,12 @@ test.each<[NodeJS.Platform, Record<string, string>, string[]]>([
 ])('on %s the browser is looked for where it belongs', (platform, env, first) => {
   expect(browserPlaces(platform, env).slice(0, first.length)).toEqual(first);
 });
+
+test.each([
+  [['109.0.5414.120', 'chrome.exe'], false],
+  [['109.0.5414.120', '141.0.7390.54', 'new_chrome.exe'], true],
+  [['chrome.exe', 'SetupMetrics'], true],
+])('a browser for Windows beside %j is recent: %s', (names, expected) => expect(isRecent(names)).toBe(expected));
 
 test.each<[string, Record<string, string>, boolean]>([
   ['fcitx on Wayland', {}, true],

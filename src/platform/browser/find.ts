@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, readdirSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 
 type Environment = Record<string, string | undefined>;
@@ -33,7 +33,27 @@ export function browserPlaces(platform: NodeJS.Platform, env: Environment): stri
 }
 
 export function findBrowser(platform = process.platform, env: Environment = process.env): string | null {
-  return browserPlaces(platform, env).find(isProgram) ?? null;
+  const places = browserPlaces(platform, env);
+  // An old Chrome may have been forgotten beside the Edge that Windows keeps current.
+  const recent = platform === 'win32' && places.find((place) => isProgram(place) && isRecent(filesBeside(place)));
+  return recent || places.find(isProgram) || null; // one that is too old says so itself
+}
+
+/** The first Chromium that has all that our page takes; `host.ts` asks the browser itself. */
+const OLDEST = 140;
+
+/** On Windows a folder beside the program is called after its version. One without is taken for recent. */
+export function isRecent(names: string[]): boolean {
+  const versions = names.flatMap((name) => /^(\d+)(?:\.\d+){3}$/.exec(name)?.[1] ?? []);
+  return versions.length === 0 || versions.some((version) => Number(version) >= OLDEST);
+}
+
+function filesBeside(program: string): string[] {
+  try {
+    return readdirSync(win32.dirname(program));
+  } catch {
+    return []; // not ours to read
+  }
 }
 
 function isProgram(path: string): boolean {
