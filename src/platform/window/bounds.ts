@@ -22,12 +22,17 @@ export async function keepMinimumSize(host: Host, { minWidth, minHeight }: Windo
   await host.browser.send('Browser.setWindowBounds', { windowId, bounds: size });
 }
 
-/** Restores a minimised window (a maximised one comes back maximised), raises and focuses it. */
-export async function raiseWindow(host: Host): Promise<void> {
+/**
+ * Restores a minimised window (a maximised one comes back maximised), raises and focuses it. `covered`: Windows would only
+ * let its button flash, but it does bring to the front what is restored.
+ */
+export async function raiseWindow(host: Host, covered: boolean): Promise<void> {
   const { windowId, bounds } = await boundsOf(host);
-  if (bounds.windowState === 'minimized') {
-    await host.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-  }
+  const turn = (windowState: Bounds['windowState']) =>
+    host.browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  const minimises = covered && ['normal', 'maximized'].includes(bounds.windowState);
+  if (minimises) await turn('minimized');
+  if (minimises || bounds.windowState === 'minimized') await turn('normal');
   await host.page.send('Page.bringToFront');
   await host.cover?.send('Page.bringToFront');
 }

@@ -53,7 +53,8 @@ export function openWindow(options: OpenOptions): OpenWindow {
     },
     activate() {
       // The window may close meanwhile: then there is nothing to raise.
-      options.host.then(raiseWindow).catch(() => {});
+      const covered = options.platform === 'win32' && !window.focused;
+      options.host.then((host) => raiseWindow(host, covered)).catch(() => {});
     },
     askToClose() {
       options.host.then(({ page }) => page.tell('Page.close')).catch(() => {}); // as above
