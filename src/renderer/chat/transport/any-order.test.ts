@@ -24,8 +24,8 @@ function seeded(seed: number): () => number {
 }
 
 /** Gives the engine a will of its own: it answers one prompt after the other, at its own pace, and stores them. */
-function work(engine: ScriptedEngine, random: () => number) {
-  const waiting: string[] = [];
+function work(engine: ScriptedEngine, random: () => number, givesReceipts: boolean) {
+  const waiting: [text: string, turnId: string][] = [];
   const stored: { id: number; kind: string; content: string }[] = [];
   const store = (kind: string, content: string) => stored.push({ id: stored.length + 1, kind, content });
   let turn: { stopped: boolean } | null = null; // of which a crash leaves nothing
@@ -33,10 +33,9 @@ function work(engine: ScriptedEngine, random: () => number) {
   const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 4));
   const report = (running: boolean) => engine.say('session.info', { ...sessionInfo(), running });
 
-  async function begin(text: string) {
+  async function begin(text: string, turn_id: string) {
     const own = { stopped: false };
     turn = own;
-    const turn_id = `t${++turns}`;
     store(text === 'own' ? 'process_notification' : 'user', text);
     await pause(); // its reply goes out first
     if (turn !== own) return;
@@ -55,14 +54,15 @@ function work(engine: ScriptedEngine, random: () => number) {
     turn = null;
     report(false);
     const next = waiting.shift();
-    if (next !== undefined) void begin(next);
+    if (next !== undefined) void begin(...next);
   }
 
   function take(text: string) {
     const status = turn ? 'queued' : 'streaming';
-    if (turn) waiting.push(text);
-    else void begin(text);
-    return { status };
+    const turn_id = `t${++turns}`;
+    if (turn) waiting.push([text, turn_id]);
+    else void begin(text, turn_id);
+    return { status, ...(givesReceipts && { execution: { turn_id } }) };
   }
 
   engine.methods['prompt.submit'] = ({ text }) => take(String(text));
@@ -91,7 +91,7 @@ test('in whatever order the user sends and stops and the connection breaks, the 
   for (let seed = 1; seed <= ROUNDS; seed++) {
     const random = seeded(seed * 7919);
     const engine = scriptEngine();
-    const { beginOwn, crash, stored } = work(engine, random);
+    const { beginOwn, crash, stored } = work(engine, random, seed % 2 === 1);
     stubMainProcess().getSessionMessages.mockImplementation(async () => {
       await new Promise((resolve) => setTimeout(resolve, random() * 3));
       return structuredClone(stored) as never[];

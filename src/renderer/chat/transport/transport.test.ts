@@ -356,6 +356,22 @@ test('an engine that dies under a question takes it along, and the next answer s
   ]);
 });
 
+test('a message that is sent while the store is asked about a dead engine’s turn gets its own answer', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  const reading = Promise.withResolvers<never[]>();
+  main.getSessionMessages.mockReturnValueOnce(reading.promise);
+  engine.drop();
+  await vi.waitFor(() => expect(main.getSessionMessages).toHaveBeenCalled());
+  await chat.send('Two');
+  engine.say('session.info', { running: true });
+  start('t2');
+  complete('t2', 'Second.');
+  reading.resolve([]);
+  expect(chat.read()).toEqual(['user One', `agent  ✗ ${LOST}`, 'user Two', 'agent Second.']);
+  expect(chat.page.loading).toBe(false);
+});
+
 test('what the engine still says of earlier work stands above the messages that never reached it', async () => {
   const chat = openPage();
   await chat.send('One');

@@ -160,6 +160,8 @@ export function report(turns: Turns, running: boolean, engineTurn: () => ChatTur
     const idle = ended ? finish(turns) : turns;
     return { ...idle, running: false, parked: turns.stopped };
   }
+  // What was torn has ended: this is about the next turn, whose start is still to be told.
+  if (turns.executing?.torn && turns.running === false) return turns;
   if (turns.executing) return { ...turns, executing: { ...turns.executing, started: true }, running: true };
   if (turns.waiting.length > 0 && turns.waitingIsNext) return { ...turns, running: true };
   return { ...turns, executing: { turn: engineTurn(), engineOwn: true, started: true }, running: true };
