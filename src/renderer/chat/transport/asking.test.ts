@@ -202,3 +202,17 @@ test('an approval that arrived, though its receipt was lost, isn’t given to wh
   await chat.send('/approve');
   expect([engine.asked('approval.respond').length, chat.transport.view().approval]).toEqual([1, null]);
 });
+
+test('while an answer is under way no other is given: if it didn’t arrive, the other would be taken in its place', async () => {
+  const chat = await askedPage('approval.request', { command: 'apt "x"' });
+  engine.methods['approval.respond'] = () => new Promise(() => {});
+  const denied = chat.send('/deny');
+  await vi.waitFor(() => expect(engine.asked('approval.respond')).toHaveLength(1));
+  engine.say('approval.request', { command: 'ls' });
+  await chat.send('/approve');
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
+  engine.drop();
+  await denied;
+  expect(engine.asked('approval.respond')).toHaveLength(1);
+  expect(chat.transport.view().approval?.steps.map(({ text }) => text)).toEqual(['apt "x"', 'ls']);
+});

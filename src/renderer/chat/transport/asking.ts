@@ -78,8 +78,10 @@ export function askApproval(tab: Tab, connection: Connection, payload: Payload):
 
 /** Fails when the answer didn't reach the engine. What it was for then still waits, unless its turn is over. */
 export async function answerApproval(tab: Tab, connection: Connection, choice: 'once' | 'deny'): Promise<void> {
-  const { approval } = tab.asking;
+  const { approval, deciding: earlier } = tab.asking;
   if (!approval) return;
+  // Should that answer not have arrived, both are asked again: the engine would take this one for what it asked first.
+  if (earlier) throw new Error(t('chat.clarify.error'));
   // Gone at once: a second press would allow what the agent asks next.
   tab.setAsking({ approval: null, deciding: approval });
   let answered: readonly AskedStep[] = [];
