@@ -32,8 +32,10 @@ export function askedStep(rows: Rows, asked: ApprovalRequest | null, reason: str
 
 /** The step that waits for the answer. */
 function stepOf(running: readonly ToolCallMessage[], command: string): ToolCallMessage | undefined {
-  const inArguments = JSON.stringify(command).slice(1, -1);
-  const own = running.findLast(({ args }) => command !== '' && (args.includes(command) || args.includes(inArguments)));
+  const quoted = JSON.stringify(command);
+  const has = (words: string) => running.findLast(({ args }) => command !== '' && args.includes(words));
+  // The whole argument first: one command may be the beginning of another.
+  const own = has(quoted) ?? has(command) ?? has(quoted.slice(1, -1));
   return own ?? (running.length === 1 ? running[0] : undefined);
 }
 

@@ -216,3 +216,12 @@ test('while an answer is under way no other is given: if it didn’t arrive, the
   expect(engine.asked('approval.respond')).toHaveLength(1);
   expect(chat.transport.view().approval?.steps.map(({ text }) => text)).toEqual(['apt "x"', 'ls']);
 });
+
+test('of two commands that begin alike, the one whose step is over is asked about no longer', async () => {
+  const chat = await askedPage('tool.generating', {});
+  for (const [tool_id, command] of Object.entries({ c2: 'rm -r a', c3: 'rm -r a/b' }))
+    engine.say('tool.start', { tool_id, name: 'terminal', args: { command } });
+  for (const command of ['rm -r a', 'rm -r a/b']) engine.say('approval.request', { command });
+  engine.say('tool.complete', { tool_id: 'c2', name: 'terminal', status: 'failed', error: 'timed out' });
+  expect(chat.transport.view().approval?.steps).toEqual([{ text: 'rm -r a/b', callId: 'c3' }]);
+});
