@@ -197,8 +197,12 @@ test('an approval that arrived, though its receipt was lost, isn’t given to wh
   };
   await chat.send('/approve');
   await vi.waitFor(() => expect(chat.transport.view()).toMatchObject({ approval: { unreached: true } }));
+  const getSessionMessages = vi.fn(() => Promise.reject<object[]>(new Error('no line')));
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages });
+  await chat.send('/approve');
+  expect(engine.asked('approval.respond')).toHaveLength(1);
   const row = { id: 2, timestamp: 1, kind: 'tool_result', callId: 'c1', name: 'terminal', content: 'ok' };
-  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => [row] });
+  getSessionMessages.mockResolvedValue([row]);
   await chat.send('/approve');
   expect([engine.asked('approval.respond').length, chat.transport.view().approval]).toEqual([1, null]);
 });

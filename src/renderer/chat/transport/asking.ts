@@ -4,7 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { askedStep, hasRunningStep, markDenied, withoutSteps, withSteps } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
-import { readNewestItems } from './history.ts';
+import { readStoredEnd } from './history.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
@@ -113,7 +113,8 @@ async function decide(tab: Tab, client: DashboardSocket, steps: readonly AskedSt
 
 /** The store may know that an earlier answer, whose receipt was lost, has arrived after all. */
 async function forgetEndedSteps(tab: Tab): Promise<void> {
-  const stored = await readNewestItems(tab.conversation.storedId, tab.options.profile);
+  const stored = await readStoredEnd(tab.conversation.storedId, tab.options.profile);
+  if (!stored) throw new Error(t('chat.clarify.error'));
   const ended = stored.flatMap((item) => (item.kind === 'tool_result' ? item.callId : []));
   tab.setAsking({ deciding: withoutSteps(tab.asking.deciding, ({ callId }) => !!callId && ended.includes(callId)) });
 }
