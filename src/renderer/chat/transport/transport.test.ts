@@ -268,6 +268,25 @@ test.each([
   expect(engine.asked('session.resume')).toHaveLength(steps.length / 2);
 });
 
+test('a picture that was held back doesn’t go out with another message, though the engine is at work by itself', async () => {
+  const chat = openPage({ contextFolder: '/w', isContextFolderGone: async () => false });
+  const info = sessionInfo({ cwd: '/w' });
+  engine.methods['session.create'] = () => ({ session_id: RUNTIME_ID, stored_session_id: STORED_ID, info });
+  engine.methods['image.attach_bytes'] = async () => {
+    await chat.stop();
+    return { attached: true };
+  };
+  await chat.send('Look', { attachments: [picture('a')] });
+  chat.render({
+    async isContextFolderGone() {
+      start('own');
+      return false;
+    },
+  });
+  await expect(chat.send('Other')).rejects.toThrow(ContinuousChatBusyError);
+  expect(engine.asked('prompt.submit')).toEqual([]);
+});
+
 test('a prompt stopped before its receipt stays stopped, whether the engine began it or queued it', async () => {
   const chat = openPage();
   let receipt = (_: object) => {};

@@ -32,9 +32,11 @@ export async function ensureRuntimeSession(
 
 /** The conversation is to go on in a fresh session. Closing this one would end what the engine is at. */
 export function mustLeaveSession(tab: Tab): void {
-  if (hasWork(tab.turns)) throw Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
+  if (hasWork(tab.turns)) throw sessionBusy();
   tab.session.mustReopen = true;
 }
+
+export const sessionBusy = () => Object.assign(new Error('session busy'), { code: DASHBOARD_ERROR.busy });
 
 /** Leaves the runtime session and opens the conversation in a fresh one, on the chat's choice of model. */
 export async function reopenRuntimeSession(tab: Tab, client: DashboardSocket, excludeUserId: string): Promise<void> {

@@ -12,7 +12,7 @@ import { handleEngineEvent } from '../events.ts';
 import { trimmedText } from '../payloads/text.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { inReadySession } from '../session/ready.ts';
-import { mustLeaveSession } from '../session/runtime.ts';
+import { mustLeaveSession, sessionBusy } from '../session/runtime.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
@@ -90,6 +90,8 @@ async function askLeave(way: Way): Promise<void> {
 async function attach(way: Way, sessionId: string): Promise<string> {
   const { client, prompt } = way;
   const { session } = way.tab;
+  // The engine has begun something by itself meanwhile, so that the session couldn't be left.
+  if (holdsOthers(session.heldFor, prompt)) throw sessionBusy();
   const files = session.heldFor ? prompt.attachments.filter((it) => !isPicture(it)) : prompt.attachments;
   if (prompt.attachments.some(isPicture)) session.heldFor = prompt;
   const { handled, refs } = await syncDashboardAttachmentsForSubmit(client, sessionId, files, () => assertWanted(way));
