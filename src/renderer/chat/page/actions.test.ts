@@ -202,6 +202,7 @@ function carrier() {
     ends,
     respondClarify,
     chunk: (runId: string, text: string) => heard.get('onChatChunk')?.(runId, text),
+    tool: (callId: string, status: string) => heard.get('onChatToolEvent')?.('r', { name: 'clarify', callId, status }),
     ask: (more: object) =>
       heard.get('onClarifyRequest')?.('r', {
         requestId: 'q',
@@ -274,6 +275,27 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   await decide('approve');
   expect([legacy.view.get().approval, read()]).toEqual([null, ['user Clean up ', 'user /approve ']]);
   expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);
+});
+
+test('of two questions on the legacy road, the answered one goes, though its step ends before the receipt', async () => {
+  const { ends, respondClarify, ask, tool } = carrier();
+  const { handleSend, legacy, transport } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  legacy.listen();
+  void handleSend('Plan');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  for (const requestId of ['q1', 'q2']) {
+    tool(`step of ${requestId}`, 'running');
+    ask({ kind: 'question', requestId });
+  }
+  respondClarify.mockImplementationOnce(async () => {
+    tool('step of q2', 'completed');
+    return true;
+  });
+  await legacy.requests.answer('q2', 'Now');
+  expect(legacy.view.get().questions).toEqual(['q1']);
+  tool('step of q1', 'failed');
+  expect(legacy.view.get().questions).toEqual([]);
 });
 
 test('a decision that doesn’t reach the engine leaves no row, and the request waits', async () => {

@@ -31,6 +31,8 @@ interface RequestsDeps {
 export function createRequests({ transcript, asking, show, isUnattended, addQuestion }: RequestsDeps) {
   /** The steps that ask questions, as far as the engine names them. */
   const askingSteps = new Set<string>();
+  /** Questions whose answer is on its way. Their steps may end before that is known to have arrived. */
+  const answering = new Set<string>();
 
   function closeQuestion(end: QuestionEnd, requestId: string): void {
     transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
@@ -39,7 +41,9 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
 
   /** False when the main process holds no such question. */
   async function answer(requestId: string, text: string): Promise<boolean> {
-    if (!(await window.ostrelAPI.respondClarify(requestId, text))) return false;
+    answering.add(requestId);
+    const isTaken = await window.ostrelAPI.respondClarify(requestId, text).finally(() => answering.delete(requestId));
+    if (!isTaken) return false;
     closeQuestion({ answer: text }, requestId);
     return true;
   }
@@ -111,9 +115,9 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
         return;
       }
       askingSteps.delete(callId);
-      const { questions } = asking();
-      const overdue = Math.max(0, questions.length - askingSteps.size);
-      for (const question of questions.slice(0, overdue)) closeQuestion({}, question);
+      const open = asking().questions.filter((it) => !answering.has(it));
+      const overdue = Math.max(0, open.length - askingSteps.size);
+      for (const question of open.slice(0, overdue)) closeQuestion({}, question);
     },
 
     /** The turn is over. */
