@@ -275,6 +275,20 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   await decide('approve');
   expect([legacy.view.get().approval, read()]).toEqual([null, ['user Clean up ', 'user /approve ']]);
   expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);
+
+  const arrives = Promise.withResolvers<boolean>();
+  respondClarify.mockReset().mockReturnValueOnce(arrives.promise);
+  ask({ kind: 'approval', question: 'rm' });
+  const denied = decide('deny');
+  ask({ kind: 'approval', question: 'ls' });
+  await decide('approve');
+  arrives.resolve(false);
+  await denied;
+  expect(respondClarify.mock.calls).toEqual([['q', 'deny']]);
+  respondClarify.mockResolvedValueOnce(false);
+  await decide('deny');
+  expect(respondClarify).toHaveBeenCalledTimes(2);
+  expect(legacy.view.get().approval?.steps.map(({ text }) => text)).toEqual(['rm', 'ls']);
 });
 
 test('of two questions on the legacy road, the answered one goes, though its step ends before the receipt', async () => {
