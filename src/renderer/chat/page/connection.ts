@@ -19,8 +19,8 @@ function chatConnectionOf(config: Partial<PublicConnectionConfig> & { mode: Conn
   return { loaded: true, mode, preference: preferences[mode] };
 }
 
-/** Follows the connection's settings. `onChange` hears of every change after the first reading. */
-export function useChatConnection(onChange: () => void): ChatConnection {
+/** Follows the connection's settings. */
+export function useChatConnection(): ChatConnection {
   const [connection, setConnection] = useState(UNREAD);
   useEffect(() => {
     let awaited = true;
@@ -33,13 +33,12 @@ export function useChatConnection(onChange: () => void): ChatConnection {
     );
     const off = window.ostrelAPI.onConnectionConfigChanged((config) => {
       awaited = false;
-      onChange();
       setConnection(chatConnectionOf(config as PublicConnectionConfig));
     });
     return () => {
       awaited = false;
       off();
     };
-  }, [onChange]);
+  }, []);
   return connection;
 }

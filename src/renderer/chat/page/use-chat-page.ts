@@ -63,7 +63,7 @@ export function useChatPage(props: ChatPageProps) {
 
   useEarlierRows(page.earlierRows);
 
-  const connection = useChatConnection(queue.disown);
+  const connection = useChatConnection();
   const mode = connection.loaded ? connection.mode : undefined;
   const { initialSessionId } = page;
   const folder = useContextFolder({ profile, activity, initialSessionId, sessionId: state.sessionId, mode });

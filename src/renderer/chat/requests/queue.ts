@@ -240,7 +240,7 @@ export function createRequestQueue({ activity, outbox, conditions, send, tell }:
       if (pause === 'session-resume') pause = undefined;
       publish();
     },
-    /** Results of requests that are under way no longer touch the queue: they belong to another connection or profile. */
+    /** Results of requests that are under way no longer touch the queue: the chat was cleared. */
     disown(): void {
       generation += 1;
     },

@@ -277,7 +277,7 @@ describe('a text for the running turn', () => {
   });
 });
 
-test('a result from an earlier connection no longer touches the queue', async () => {
+test('a result from before the chat was cleared no longer touches the queue', async () => {
   const { submit, engine, queue, waiting } = createPage();
   engine.refuse(new ContinuousChatBusyError());
   const submitted = submit('hello');
