@@ -35,6 +35,14 @@ test('a server whose row names a vendor’s key keeps it until it gets a key of 
   expect([keyOf(), keyOf('sk')]).toEqual(['ANTHROPIC_API_KEY', 'CUSTOM_PROVIDER_API_ANTHROPIC_XYZ_KEY']);
 });
 
+test('while nobody can tell what the user’s vault holds, a server keeps the variable that is filled from there', () => {
+  const baseUrl = 'https://llm.acme.invalid/v1';
+  const row = `{name: acme, base_url: "${baseUrl}", model: m, key_env: VAULT_KEY}`;
+  home.write('config.yaml', `secrets: {command: [vault]}\ncustom_providers:\n  - ${row}\n`);
+  const plan = planPersonalBinding({ provider: 'custom:acme', baseUrl, model: 'n' }, null, []);
+  expect(plan).toMatchObject({ keyEnv: 'VAULT_KEY', ownKeyOnly: false });
+});
+
 test('servers on one host are told apart by their port, and each finds its name again', () => {
   const bind = (baseUrl: string) => {
     const plan = planPersonalBinding({ ...input, baseUrl }, null, []);

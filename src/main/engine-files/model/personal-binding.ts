@@ -18,6 +18,7 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
+import { certainSecretMap } from '../keys/command-secrets.ts';
 import { getSecret } from '../keys/secrets.ts';
 import { isNamed, nameForServer } from './server-names.ts';
 
@@ -106,7 +107,8 @@ function keyInUse(
       ? personalCredentialSlot(row.key_env)
       : (row.api_key === NO_KEY ? personalEnvKeyForUrl : envKeyForCustomProvider)(name, baseUrl);
   const needsNone = row.api_key || isLocalBaseUrl(baseUrl) || !isOwnServer(baseUrl);
-  return needsNone || getSecret(variable, profile) ? variable : undefined;
+  const mayHaveOne = getSecret(variable, profile) || !certainSecretMap(profile); // A locked vault tells nothing.
+  return needsNone || mayHaveOne ? variable : undefined;
 }
 
 function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): boolean {
