@@ -230,6 +230,23 @@ test('a side task at a new server of one’s own gets a provider that sends no o
   );
 });
 
+test.each([
+  ['of a saved model has that one’s provider, and so its key', ROW.baseUrl, 'custom'],
+  ['to which a task moves gets a name of its own', 'http://localhost:2/v1', 'custom:new'],
+])('a server %s', async (_, baseUrl, provider) => {
+  const { calls } = await open('Auxiliary tasks', {
+    getAuxiliaryConfig: () => [
+      { task: 'curator', provider: 'custom:old', model: 'm', baseUrl: 'http://localhost:3/v1' },
+    ],
+    bindPersonalProvider: (asked: { provider: string }) => (asked.provider === 'custom' ? 'custom:new' : undefined),
+    setAuxiliaryTask: () => true,
+  });
+  await press('Curator');
+  enter(screen.getByLabelText('Base URL'), baseUrl);
+  await press('Save');
+  await waitFor(() => expect(calls('setAuxiliaryTask')[0]?.[1]).toEqual({ provider, model: 'm', baseUrl }));
+});
+
 test('a long registry comes in portions', async () => {
   const models = Array.from({ length: 60 }, (_, n) => ({ name: `m${n}` }));
   await open('Models', { fetchModelRegistry: () => ({ providers: ['a', 'b'].map((id) => ({ id, models })) }) });

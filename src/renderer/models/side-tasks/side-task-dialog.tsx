@@ -2,7 +2,14 @@ import { useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
 import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { addressAfterChoice, ModelField, missingIn, takesAddress, withOwnKey } from '../../providers/index.ts';
+import {
+  addressAfterChoice,
+  boundProviderName,
+  ModelField,
+  missingIn,
+  takesAddress,
+  withOwnKey,
+} from '../../providers/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
@@ -31,9 +38,14 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
 
   /** Under the plain name "custom" the engine would send the general keys to a server that nobody meant them for. */
   async function bindNewServer() {
-    const isSaved = provider === config.provider && isSameEndpoint(baseUrl, config.baseUrl);
-    if (!hasAddress || isSaved) return withOwnKey(route, profile);
-    return { ...route, provider: (await window.ostrelAPI.bindPersonalProvider(route, profile)) ?? provider };
+    const isHere = (it: Pick<AuxiliaryTaskConfig, 'baseUrl'>) => isSameEndpoint(it.baseUrl, baseUrl);
+    if (!hasAddress || (provider === config.provider && isHere(config))) return withOwnKey(route, profile);
+    const api = window.ostrelAPI;
+    // The server of a saved model has the same key here.
+    const saved = (await api.listModels(profile)).find((row) => takesAddress(row.provider) && isHere(row))?.provider;
+    if (saved && !boundProviderName(saved)) return { ...route, provider: saved };
+    const name = saved ?? (boundProviderName(provider) ? 'custom' : provider); // A name belongs to one address.
+    return { ...route, provider: (await api.bindPersonalProvider({ ...route, provider: name }, profile)) ?? name };
   }
 
   async function save() {
