@@ -93,3 +93,13 @@ test('a server saved earlier goes on with its key, shared or general, until it g
     savePersonalProvider({ provider: `custom:${name}`, baseUrl: urlOf(name), model: 'm', key }, 'default', ['default']);
   expect(keys()).toEqual(['sk-one', 'no-key-required', 'shared', 'no-key-required', 'general']);
 });
+
+test('a server that another agent’s file names without any key goes on there with the general ones', () => {
+  const lab = 'http://192.168.1.5/v1';
+  for (const profile of ['', 'profiles/work/'])
+    home.write(`${profile}config.yaml`, `custom_providers: [{name: lab, base_url: "${lab}", model: m}]`);
+  savePersonalProvider({ provider: 'custom:lab', baseUrl: lab, model: 'm', key: 'sk-lab' }, 'default', PROFILES);
+  addModel({ name: 'Lab', provider: 'custom:lab', baseUrl: lab, model: 'm' }, 'default');
+  keepKeysFromStrangers('work');
+  expect(PROFILES.map((profile) => keyFor(lab, profile))).toEqual(['sk-lab', 'general']);
+});

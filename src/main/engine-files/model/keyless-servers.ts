@@ -32,6 +32,7 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
           model,
         }) as Record<string, unknown>;
         if (!isAt(row, baseUrl)) continue;
+        if (index >= 0 && !key && !row.key_env) continue; // Written by hand, for the general keys.
         const next: Record<string, unknown> = { ...row, models: withModel(row.models, model) };
         if (key && key !== NO_KEY) next.api_key = key;
         else {
