@@ -172,6 +172,16 @@ test.each<[string, (keys: Keys, env: Record<string, string>) => unknown, string]
   expect(env).toEqual({ OPENAI_API_KEY: left });
 });
 
+test('cancelling an edit leaves the key that an earlier one was done with', async () => {
+  const env = { ANTHROPIC_API_KEY: 'old' };
+  const editor = await open({ provider: 'anthropic', model: 'large', baseUrl: '' }, env);
+  editor.ownKeys.change(editor.keyVariable(), 'new');
+  expect(await editor.completeModelEdit()).toBe(true);
+  editor.open();
+  await editor.cancel();
+  expect(env).toEqual({ ANTHROPIC_API_KEY: 'new' });
+});
+
 test('while the keys can’t be read, there is nothing to edit, and nothing is written', async () => {
   const getEnv = vi.fn().mockRejectedValueOnce(new Error('locked')).mockResolvedValue({ OPENAI_API_KEY: 'old' });
   const { asked } = stubApi({ getEnv, getModelConfig: () => VENDOR, listModels: () => [] });

@@ -135,9 +135,7 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (!outcome.ok) return outcome.code;
     attempted = false;
     keys.forgetChange(variable);
-    given.clear();
-    const next = { active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route) };
-    set({ ...next, waitingKey: undefined, saved: true });
+    set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), saved: true });
     return undefined;
   }
 
@@ -153,8 +151,12 @@ export function createRouteEditor(profile: string, local: boolean) {
     set({ committing: true, editing: true });
     const failure = await save();
     set({ committing: undefined, editing: failure !== undefined, failure });
-    if (!failure) void load(); // A binding keeps the key under a name of its own.
-    return !failure;
+    if (failure) return false;
+    // The next edit neither takes these keys back nor gives them to another server.
+    given.clear();
+    set({ waitingKey: undefined });
+    void load(); // A binding keeps the key under a name of its own.
+    return true;
   }
 
   return { profile, local, keys, ownKeys, state, keyVariable, load, edit, holdKey, open, cancel, completeModelEdit };
