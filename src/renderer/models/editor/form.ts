@@ -2,6 +2,7 @@ import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import {
   customProviderEnvKey,
   envKeyForCustomProvider,
+  expectedEnvKeyForUrl,
   personalEnvKeyForUrl,
 } from '../../../shared/models/provider-keys.ts';
 import { isProvidersAddress, namedAddress, providerChoice } from '../../../shared/models/providers.ts';
@@ -97,6 +98,11 @@ export function storedKeyOf(row: ListedModel, env: Readonly<Record<string, strin
   ]
     .map((variable) => env[variable])
     .find(Boolean);
+}
+
+/** What stands in the key's field. One that was only read back leaves no vendor for another server, and none for a vendor. */
+export function shownKey({ key, keyTouched, baseUrl }: ModelForm, row?: SavedModel): string {
+  return keyTouched || expectedEnvKeyForUrl(baseUrl) === expectedEnvKeyForUrl(row?.baseUrl ?? '') ? key : '';
 }
 
 /** Only a saved window of a server that no provider's name stands for can be linked to an account. */

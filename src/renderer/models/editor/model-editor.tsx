@@ -14,6 +14,7 @@ import {
   type ModelForm,
   mayLinkAccount,
   needsAddress,
+  shownKey,
   storedKeyOf,
   vendorVariableOf,
   withAddress,
@@ -83,7 +84,8 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const isFixed = row !== undefined && isNamedByCatalog(row);
   const isCustom = isCustomProvider(provider);
   const variable = vendorVariableOf(form, row, local);
-  const storedAs = variable || (form.key && !form.keyTouched && row?.keyVariable);
+  const key = shownKey(form, row);
+  const storedAs = variable || (key && !form.keyTouched && row?.keyVariable);
   const takesKey = isCustom || variable !== '';
   // A key that was only read back doesn't go to an address that is still being typed.
   const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameEndpoint(baseUrl, row?.baseUrl)));
@@ -156,7 +158,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               <SecretInput
                 autoFocus={atKey}
                 placeholder="sk-…"
-                value={variable && !form.keyTouched ? (env[variable] ?? '') : form.key}
+                value={variable && !form.keyTouched ? (env[variable] ?? '') : key}
                 onChange={({ target }) => change({ key: target.value, keyTouched: true })}
               />
             </Field>

@@ -57,6 +57,15 @@ test('a row that moves to another address is bound anew, with its key', async ()
   expect(calls('bindPersonalProvider')).toMatchObject([[{ provider: 'custom', key: 'sk' }, 'work']]);
 });
 
+test.each([
+  ['https://api.groq.com/openai/v1', 'https://proxy.invalid/v1'],
+  ['https://proxy.invalid/v1', 'https://api.groq.com/openai/v1'],
+])('the key that was read back stays with its server when a row moves from %s to %s', async (from, to) => {
+  const calls = engine(MANAGED);
+  await save(row('own', { provider: 'custom', baseUrl: from }), { baseUrl: to, key: 'of the old one' });
+  expect(calls('bindPersonalProvider')[0]?.[0]).not.toHaveProperty('key');
+});
+
 test('a vendor for which the user has a key of their own is bound at its address', async () => {
   const calls = engine(OWN);
   await save(undefined, { name: 'GLM', provider: 'zai', model: 'glm' });

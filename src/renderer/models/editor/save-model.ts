@@ -10,7 +10,7 @@ import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { isCustomProvider, lacksKey, ownKeyAddress, takesAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
 import { isNamedByCatalog, routeAddressOf } from '../library/rows.ts';
-import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
+import { formOf, keyNameOf, type ModelForm, shownKey, vendorVariableOf } from './form.ts';
 
 type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
 
@@ -45,7 +45,7 @@ export async function saveModel(
 
 async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile: string) {
   const { provider, keyTouched } = form;
-  const [baseUrl, key] = [form.baseUrl.trim(), form.key.trim()];
+  const [baseUrl, key] = [form.baseUrl.trim(), shownKey(form, row).trim()];
   const binding: PersonalProvider = { provider, baseUrl, model: form.model.trim(), apiMode: row?.apiMode };
   if (!takesAddress(provider)) {
     if (row?.managedEndpoint && row.provider === provider) return undefined;
