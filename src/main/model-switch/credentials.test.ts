@@ -103,3 +103,13 @@ test('a server that another agent’s file names without any key goes on there w
   keepKeysFromStrangers('work');
   expect(PROFILES.map((profile) => keyFor(lab, profile))).toEqual(['sk-lab', 'general']);
 });
+
+test('a key that another agent has in a vault isn’t taken for missing before the vault was asked', () => {
+  const baseUrl = urlOf('lab');
+  const row = `{name: lab, base_url: "${baseUrl}", model: m, key_env: VAULT_KEY}`;
+  home.write('config.yaml', `custom_providers: [${row}]`);
+  home.write('profiles/work/config.yaml', `secrets: {command: [vault]}\ncustom_providers: [${row}]`);
+  const before = readConfigDocument('work');
+  savePersonalProvider({ provider: 'custom:lab', baseUrl, model: 'm', key: 'sk-lab' }, 'default', PROFILES);
+  expect([keyFor(baseUrl, 'default'), readConfigDocument('work')]).toEqual(['sk-lab', before]);
+});

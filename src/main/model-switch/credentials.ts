@@ -5,6 +5,7 @@ import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
 import { managedDefaultSelectionProof, managedRelayEnv, managedRouteProof, rawRelayEnv } from '../cloud/index.ts';
 import {
+  certainSecretMap,
   getApiServerKey,
   getModelConfig,
   planPersonalBinding,
@@ -63,7 +64,9 @@ export function savePersonalProvider(
     throw refusedChange('keyNotSaved', { cause });
   }
   const server = { name: provider.replace('custom:', ''), baseUrl: input.baseUrl, model: input.model.trim() };
-  return { provider, changed: ownKeyOnly ? bindOwnServer(server, profiles) : [] };
+  // Where nobody can tell now whether the server has a key, that is looked at before the engine starts.
+  const certain = profiles.filter((it) => it === profile || certainSecretMap(it));
+  return { provider, changed: ownKeyOnly ? bindOwnServer(server, certain) : [] };
 }
 
 /** True when a new gateway answers. Else it is stopped rather than left open to the old key. */
