@@ -229,3 +229,19 @@ test('of two commands that begin alike, the one whose step is over is asked abou
   engine.say('tool.complete', { tool_id: 'c2', name: 'terminal', status: 'failed', error: 'timed out' });
   expect(chat.transport.view().approval?.steps).toEqual([{ text: 'rm -r a/b', callId: 'c3' }]);
 });
+
+test('after a lost line nothing is allowed while a step that was never shown may wait before it', async () => {
+  const chat = await askedPage('tool.generating', {});
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
+  engine.drop();
+  await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(true));
+  engine.say('approval.request', { command: 'apt "x"' });
+  const step = (id: number, callId: string) => ({ id, timestamp: 1, kind: 'tool_call', assistantId: 1, callId });
+  const stored: object[] = [step(2, 'unheard'), step(3, 'c1')];
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => stored });
+  await chat.send('/approve');
+  expect(engine.asked('approval.respond')).toEqual([]);
+  stored.push({ id: 4, timestamp: 1, kind: 'tool_result', callId: 'unheard', content: '' });
+  await chat.send('/approve');
+  expect(engine.asked('approval.respond')).toHaveLength(1);
+});

@@ -1,4 +1,4 @@
-import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
+import { CLOSED_TAB_ANSWER, QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import type { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import { t } from '../../i18n/index.ts';
 import { askedStep, hasRunningStep, markDenied, withoutSteps, withSteps } from './approval.ts';
@@ -88,10 +88,10 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   try {
     const client = await connection.ensure();
     if (!tab.asking.deciding) throw new Error(t('errors.endUnheard'));
-    if (tab.missed !== 'nothing') await forgetEndedSteps(tab);
+    const mayWaitUnseen = tab.missed !== 'nothing' && (await forgetEndedSteps(tab));
     const { deciding, approval: further } = tab.asking;
     // The engine takes an answer for whatever it asks by now, which the user may not have seen.
-    if (deciding && further) throw new Error(t('chat.clarify.error'));
+    if (deciding && (further || (mayWaitUnseen && choice === 'once'))) throw new Error(t('chat.clarify.error'));
     answered = deciding?.steps ?? [];
     await decide(tab, client, answered, choice);
   } catch (error) {
@@ -111,12 +111,22 @@ async function decide(tab: Tab, client: DashboardSocket, steps: readonly AskedSt
   await Promise.all(steps.map(() => client.request('approval.respond', answer)));
 }
 
-/** The store may know that an earlier answer, whose receipt was lost, has arrived after all. */
-async function forgetEndedSteps(tab: Tab): Promise<void> {
+/**
+ * The store may know that an earlier answer, whose receipt was lost, has arrived after all. True when a step that isn't
+ * shown may wait, too: it would have asked while the line was lost.
+ */
+async function forgetEndedSteps(tab: Tab): Promise<boolean> {
   const stored = await readStoredEnd(tab.conversation.storedId, tab.options.profile);
-  if (!stored) throw new Error(t('chat.clarify.error'));
+  if (!stored) return true;
   const ended = stored.flatMap((item) => (item.kind === 'tool_result' ? item.callId : []));
   tab.setAsking({ deciding: withoutSteps(tab.asking.deciding, ({ callId }) => !!callId && ended.includes(callId)) });
+  const ofTurn = stored.slice(stored.findLastIndex(({ kind }) => kind === 'user') + 1);
+  const open = ofTurn.filter(
+    (item) => item.kind === 'tool_call' && item.name !== QUESTION_TOOL && !ended.includes(item.callId),
+  );
+  const { executing } = tab.turns;
+  const wasHeard = executing?.engineTurnId !== undefined && !executing.torn;
+  return !wasHeard && open.length > (tab.asking.deciding?.steps.length ?? 0);
 }
 
 /** What the agent says between its steps: it waits for nothing then. */
