@@ -259,7 +259,7 @@ test('what is stopped on the legacy road comes back if it hadn’t left, and els
 
 test('on the legacy road a decision answers what is asked, and otherwise waits for the end of the running turn', async () => {
   const { ends, respondClarify, ask } = carrier();
-  const { handleSend, decide, legacy, transport, enqueueMessage, read } = openPage();
+  const { handleSend, handleAbort, decide, legacy, transport, enqueueMessage, read } = openPage();
   transport.sendMessage.mockResolvedValue(false);
   legacy.listen();
   void handleSend('Clean up');
@@ -289,6 +289,13 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   await decide('deny');
   expect(respondClarify).toHaveBeenCalledTimes(2);
   expect(legacy.view.get().approval?.steps.map(({ text }) => text)).toEqual(['rm', 'ls']);
+
+  respondClarify.mockImplementationOnce(async () => {
+    handleAbort();
+    return true;
+  });
+  await decide('approve');
+  expect(respondClarify).toHaveBeenCalledTimes(3);
 });
 
 test('of two questions on the legacy road, the answered one goes, though its step ends before the receipt', async () => {

@@ -33,7 +33,8 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
   const askingSteps = new Set<string>();
   /** Questions whose answer is on its way. Their steps may end before that is known to have arrived. */
   const answering = new Set<string>();
-  let isDeciding = false;
+  /** Whose approval is being answered. */
+  let deciding: object | null = null;
 
   function closeQuestion(end: QuestionEnd, requestId: string): void {
     transcript.update((rows) => resolveClarifyRequest(rows, requestId, end));
@@ -54,16 +55,18 @@ export function createRequests({ transcript, asking, show, isUnattended, addQues
     const { approval, turn } = asking();
     if (!approval) return true;
     // Behind an answer that doesn't arrive none may follow: the engine would take it for what it asked first.
-    if (isDeciding) return false;
-    isDeciding = true;
+    if (turn === deciding) return false;
+    deciding = turn;
     // Gone at once: a second press would allow what the agent asks next.
     show({ approval: null });
     const answered = new Set<AskedStep>();
     for (const step of approval.steps) {
       if (!(await window.ostrelAPI.respondClarify(step.requestId ?? '', choice).catch(() => false))) break;
       answered.add(step);
+      // The next turn may ask by the same id.
+      if (turn !== asking().turn) break;
     }
-    isDeciding = false;
+    if (turn === deciding) deciding = null;
     if (choice === 'deny') transcript.update((rows) => markDenied(rows, [...answered]));
     const left = withoutSteps(approval, (step) => answered.has(step));
     if (!left) return true;
