@@ -19,6 +19,7 @@ test.each([
   ['linux', 'Ctrl+N', 'CmdOrCtrl+N'],
   ['linux', 'Ctrl+Shift+N', 'CmdOrCtrl+Shift+N'],
   ['linux', 'Ctrl+т@N', 'CmdOrCtrl+N'], // Cyrillic layout
+  ['linux', "Ctrl+'@W", 'CmdOrCtrl+W'], // Hebrew layout
   ['linux', 'Ctrl+K@V', 'CmdOrCtrl+K'], // another Latin layout
   ['linux', 'Ctrl+W', 'CmdOrCtrl+W'],
   ['win32', 'Ctrl+F4', 'CmdOrCtrl+W'],
@@ -38,6 +39,7 @@ test.each([
   ['linux', 'Ctrl+0'], // zoom
   ['linux', 'Ctrl+=@Equal'],
   ['linux', 'Ctrl+-@Minus'],
+  ['linux', 'Ctrl+,@W'], // opens the settings
   ['linux', 'Ctrl+Backspace'],
   ['linux', 'Ctrl+ArrowLeft'],
   ['linux', 'Ctrl+Enter'],

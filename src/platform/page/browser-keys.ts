@@ -1,3 +1,5 @@
+import { letterOf } from '../../shared/letter-of.ts';
+
 interface KeyPress {
   key: string;
   code: string;
@@ -27,10 +29,4 @@ export function browserKey(press: KeyPress, platform: string): string | null {
   if (press.shiftKey && press.key === 'Delete') return `${modifiers}Delete`; // deletes the browsing data
   if (press.key === 'F4') return `${modifiers}W`; // the other key that closes a tab
   return letter !== null && TAKEN.test(letter) ? modifiers + letter : null;
-}
-
-/** The letter or digit as printed on a Latin layout, else the one at that place of the keyboard, as browsers do it. */
-function letterOf({ key, code }: KeyPress): string | null {
-  if (/^[a-z]$/i.test(key)) return key.toUpperCase();
-  return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? null;
 }

@@ -331,7 +331,11 @@ test('a chat that is closed and a new one opened in one breath: the closed one g
   const { tabs } = workspace;
   const closed = tabs.view().activeRunId;
   tabs.handleRunSessionId(closed, 'talk');
-  for (const key of ['w', 'n', 'k']) fireEvent.keyDown(window, { key, ctrlKey: true });
+  // With Shift it isn't this command. Then with Caps Lock, and on a Hebrew keyboard.
+  expect(fireEvent.keyDown(window, { key: 'W', code: 'KeyW', ctrlKey: true, shiftKey: true })).toBe(true);
+  expect(tabs.view().activeRunId).toBe(closed);
+  const keys = [{ key: 'w' }, { key: 'N' }, { key: 'ל', code: 'KeyK' }];
+  for (const key of keys) expect(fireEvent.keyDown(window, { ...key, ctrlKey: true })).toBe(false);
   const { runs, activeRunId } = tabs.view();
   expect(runs.map(({ runId }) => runId)).not.toContain(closed);
   expect(runs.find(({ runId }) => runId === activeRunId)).toMatchObject({ sessionId: null });

@@ -1,6 +1,7 @@
 import { createContext } from 'react';
 import type { ConnectionMode, PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { ProfileSummary } from '../../../shared/engine/profiles.ts';
+import { letterOf } from '../../../shared/letter-of.ts';
 import { afterTyping } from '../../after-typing.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, noteEngine, type WorkScenarioRequest } from '../../chat/index.ts';
@@ -260,16 +261,16 @@ export function createWorkspace(mode?: ConnectionMode) {
     if (!isCovered()) showHistory(true);
     else if (view().historyShown) raise('conversations:search-again');
   };
-  const commandKeys: Record<string, (() => void) | undefined> = { n: openChat, w: closeActiveTab, k: searchHistory };
+  const commandKeys: Record<string, (() => void) | undefined> = { N: openChat, W: closeActiveTab, K: searchHistory };
 
   /**
    * The menu's keys act at once. On their way through the main process they would come late, and close the tab that
    * was opened since, or leave what is typed next in the chat before.
    */
   function onKey(event: KeyboardEvent): void {
-    const { key, altKey, isComposing, defaultPrevented, repeat } = event;
-    const command = commandKeys[key];
-    if (!command || !holdsCommand(event) || altKey || isComposing || defaultPrevented) return;
+    const { altKey, shiftKey, isComposing, defaultPrevented, repeat } = event;
+    const command = commandKeys[letterOf(event) ?? ''];
+    if (!command || !holdsCommand(event) || altKey || shiftKey || isComposing || defaultPrevented) return;
     event.preventDefault();
     if (!repeat) command();
   }
