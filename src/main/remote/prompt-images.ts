@@ -1,4 +1,4 @@
-import type { ImageAttachment } from '../../shared/chat/attachment.ts';
+import { type ImageAttachment, MAX_ATTACHMENTS_PER_MESSAGE } from '../../shared/chat/attachment.ts';
 import { parseHistoryImageEnvelope } from '../../shared/history/images.ts';
 import type { HistoryItem, HistoryUserItem } from '../../shared/history/items.ts';
 import {
@@ -7,7 +7,6 @@ import {
   stripTrailingImagePlaceholders,
 } from '../history/index.ts';
 
-const MOST_IN_A_MESSAGE = 10;
 /** So many travel at once, and no more than that are read in vain when the room is full. */
 const READ_TOGETHER = 6;
 
@@ -54,7 +53,8 @@ const hasAttachments = (item: HistoryItem): boolean => 'attachments' in item && 
 function illustratedOf({ id, content }: HistoryUserItem): Illustrated | undefined {
   const envelope = parseHistoryImageEnvelope(content);
   // The page itself parts the lines that name them from the user's words.
-  if (envelope) return { content, paths: envelope.paths.slice(0, MOST_IN_A_MESSAGE), mark: `remote-upload-${id}` };
+  if (envelope)
+    return { content, paths: envelope.paths.slice(0, MAX_ATTACHMENTS_PER_MESSAGE), mark: `remote-upload-${id}` };
   const fallback = extractLeadingVisionImageFallback(content);
   if (!fallback.imagePath) return undefined;
   const text = stripTrailingImagePlaceholders(fallback.content);

@@ -1,11 +1,10 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { type ImageAttachment, MAX_ATTACHMENTS_PER_MESSAGE } from '../../../shared/chat/attachment.ts';
 import { isStoredPictureName } from '../../../shared/history/images.ts';
 import { normalizeProfileName, profileHome } from '../../profile-paths/index.ts';
 import { readManagedUpload, sameLocalPath } from './managed-upload.ts';
 
-const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 const DASHBOARD_UPLOAD_NAME = /^upload_\d{8}_\d{6}_\d+\.(?:png|jpe?g|gif|webp)$/i;
 
 /** A profile may have come with a backup from another path or another system, with its pictures. */

@@ -1,9 +1,7 @@
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import type { ImageAttachment } from '../../../shared/chat/attachment.ts';
-
-const MAX_IMAGE_BYTES = 52_428_800;
+import { type ImageAttachment, MAX_IMAGE_INPUT_BYTES } from '../../../shared/chat/attachment.ts';
 
 const IMAGE_MIME_BY_EXT: Record<string, string> = {
   '.gif': 'image/gif',
@@ -64,6 +62,6 @@ export function sameLocalPath(a: string, b: string, platform: NodeJS.Platform = 
 }
 
 const isOwnFile = (file: { isFile(): boolean; nlink: bigint; size: bigint }): boolean =>
-  file.isFile() && file.nlink === 1n && file.size >= 1n && file.size <= MAX_IMAGE_BYTES;
+  file.isFile() && file.nlink === 1n && file.size >= 1n && file.size <= MAX_IMAGE_INPUT_BYTES;
 
 const isItself = async (path: string): Promise<boolean> => sameLocalPath(await realpath(path), path);

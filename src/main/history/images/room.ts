@@ -1,7 +1,8 @@
+import { MAX_IMAGE_INPUT_BYTES } from '../../../shared/chat/attachment.ts';
 import type { HistoryItem } from '../../../shared/history/items.ts';
 
-/** Characters of images that one answer may hold: one of the largest size, or dozens as they usually are. */
-const MAX_IMAGE_CHARS = 70_000_000;
+/** Characters of images that one answer may hold: one of the largest size, in Base64, or dozens as they usually are. */
+const MAX_IMAGE_CHARS = 1.34 * MAX_IMAGE_INPUT_BYTES;
 
 /**
  * Counts the images of a conversation. With all of its images, a long one would be too much to be handed to the page at
