@@ -9,6 +9,8 @@ import { createConnectionSettings } from './settings/connection-settings.ts';
 
 const home = useTestHome();
 const settings = createConnectionSettings();
+const refuse = () => expect.unreachable();
+settings.keepRemoteKeyIn({ available: () => false, encrypt: refuse, decrypt: refuse });
 type Channels = Handlers<typeof engineFilesChannels>;
 
 const deps = {

@@ -26,6 +26,7 @@ test('empty and zero settings take their defaults', () => {
 
 test('the revision follows the endpoint, and is the same again whenever that is', () => {
   const settings = createConnectionSettings();
+  settings.keepRemoteKeyIn(keyring);
   const set = (change: object) => {
     settings.setConnectionConfig({ ...settings.getConnectionConfig(), ...change });
     return settings.getPublicConnectionConfig().identityRevision;
@@ -45,8 +46,14 @@ test('the remote key is sealed, and reaches neither the file nor the page', () =
   home.write('desktop.json', '{"remoteApiKey": "clear", "locale": "zh-CN"}');
   const settings = createConnectionSettings();
   expect(settings.getConnectionConfig().apiKey).toBe('clear');
+  const save = () => settings.setConnectionConfig({ ...settings.getConnectionConfig(), apiKey: 'secret' });
+  expect(save).toThrow();
+  expect(home.read('desktop.json')).not.toContain('secret');
+  settings.keepRemoteKeyIn({ ...keyring, available: () => false });
+  save();
+  expect(home.read('desktop.json')).toContain('"secret"');
   settings.keepRemoteKeyIn(keyring);
-  settings.setConnectionConfig({ ...settings.getConnectionConfig(), apiKey: 'secret' });
+  save();
   expect(settings.getConnectionConfig().apiKey).toBe('secret');
   expect(settings.getPublicConnectionConfig()).toMatchObject({ hasApiKey: true, apiKeyLength: 6 });
   expect(home.read('desktop.json') + JSON.stringify(settings.getPublicConnectionConfig())).not.toMatch(/clear|secret/);

@@ -44,7 +44,9 @@ export function createConnectionSettings() {
     return { identityRevision, ...config, hasApiKey: apiKey !== '', apiKeyLength: apiKey.length };
   }
 
+  /** Throws for a key before `keepRemoteKeyIn`. Only a desktop without a keyring has it stored in the clear. */
   function setConnectionConfig(config: ConnectionConfig): void {
+    if (config.apiKey && !secrets) throw new Error('The remote key would be stored in the clear.');
     const sealed = config.apiKey && secrets?.available() ? secrets.encrypt(config.apiKey) : undefined;
     const key = sealed
       ? { remoteApiKeySealed: Buffer.from(sealed).toString('base64') }
