@@ -16,7 +16,7 @@ import { sendMessage } from './send.ts';
 import { applyContextFolderToSession } from './session/context-folder.ts';
 import { errorCode } from './session/errors.ts';
 import { createBackgroundTasks } from './side/background.ts';
-import { captureStopForClose } from './side/precise-stop.ts';
+import { captureStopForClose, captureWithdrawal } from './side/precise-stop.ts';
 import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
 import { createTab, endOfBegunRows, NOTHING_ASKED, noteMissed, runtimeSession, type Tab } from './tab.ts';
@@ -135,7 +135,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
 
     execSlash: (command, sys) => execSlash(tab, connection, command, sys),
     runBackground: (question) => background.run(connection, question),
-    captureStopForClose: () => captureStopForClose(tab, connection),
+    captureStopForClose() {
+      return captureWithdrawal(tab, connection, this.abort) ?? captureStopForClose(tab, connection);
+    },
     captureImageInterrupt: () => captureStopForClose(tab, connection, true),
     prepareVoiceHistory: (expectedId) => prepareVoiceHistory(tab, connection, expectedId),
 

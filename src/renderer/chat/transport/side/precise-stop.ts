@@ -5,6 +5,18 @@ import type { Stop } from '../types.ts';
 
 const TAB_STOP_TIMEOUT_MS = 10_000;
 
+/** A stop for messages of which nothing has left yet, as while they wait for their server; nothing for any others. */
+export function captureWithdrawal(tab: Tab, connection: Connection, abort: () => Promise<void>): Stop | undefined {
+  const isUnsent = () =>
+    !connection.client && !tab.turns.executing && !tab.unreceipted && tab.turns.preparing.length > 0;
+  if (!isUnsent()) return undefined;
+  return async () => {
+    if (!isUnsent()) return false;
+    await abort();
+    return true;
+  };
+}
+
 /**
  * A stop for exactly the turn that runs now, which says whether that has really ended; nothing when the tab has other
  * work that a stop would leave in doubt. For an image, whose prompt follows at once, the engine must be idle too.

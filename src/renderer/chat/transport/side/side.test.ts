@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SERVER_AT_WORK } from '../../../../shared/dashboard/status.ts';
 import { activateTurn, asideRow, createTurn } from '../../rows/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from '../engine.fixture.ts';
 import { openPage, stubMainProcess } from '../page.fixture.ts';
@@ -155,6 +156,16 @@ test.each([
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('a message that waits for its server is withdrawn by the stop of its closing tab', async () => {
+  api.startDashboard.mockResolvedValueOnce({ supported: true, running: false, error: SERVER_AT_WORK } as never);
+  const chat = openPage();
+  const sent = chat.send('Hi');
+  await vi.waitFor(() => expect(chat.page.progress).toContain('后台任务'));
+  expect(await chat.transport.captureStopForClose()?.()).toBe(true);
+  await sent;
+  expect(engine.sent('prompt.submit')).toEqual([]);
 });
 
 test('a correction spoken in a call reaches the very turn, in its profile', async () => {
