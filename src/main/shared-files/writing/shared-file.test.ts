@@ -14,8 +14,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { pause } from '../../../platform/files/index.ts';
 import { changeSharedFile, publishIfUnchanged } from './shared-file.ts';
+
+vi.mock(import('../../../platform/files/index.ts'), { spy: true });
 
 let folder: string;
 let file: string;
@@ -156,6 +159,19 @@ test.each([
   changeSharedFile(file, (text) => `${text}c: 3\n`);
   await once(saver, 'exit');
   expect(readFileSync(file, 'utf8')).toBe('a: 1\nb: 2\nc: 3\n');
+});
+
+test('a file that is still empty at the second look may yet be filled', () => {
+  onTestFinished(() => void vi.resetAllMocks());
+  writeFileSync(file, '');
+  vi.spyOn(Date, 'now').mockReturnValue(statSync(file).mtimeMs);
+  let looks = 0;
+  vi.mocked(pause).mockImplementation(() => {
+    looks += 1;
+    if (looks === 3) writeFileSync(file, 'a: 1\n');
+  });
+  changeSharedFile(file, (text) => `${text}b: 2\n`);
+  expect(readFileSync(file, 'utf8')).toBe('a: 1\nb: 2\n');
 });
 
 test('a file that its owner made read-only stays', () => {
