@@ -15,6 +15,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HistoryItem } from '../../shared/history/items.ts';
 import { attachmentHandlers } from '../attachments/index.ts';
+import { eraseFromCopies } from './deletion/erase-copies.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
 import {
   closeDbConnection,
@@ -24,6 +25,8 @@ import {
   settleHistory,
 } from './index.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
+
+vi.mock(import('./deletion/erase-copies.ts'), { spy: true });
 
 let home: string;
 let engine: EngineStore;
@@ -591,7 +594,7 @@ describe('deletion', () => {
     expect(await page['search-sessions']('about')).toMatchObject([{ sessionId: 'other' }]);
   });
 
-  test('reaches the copies that updates of the engine left, past one that is damaged', async () => {
+  test.each(['at once', 'after a quit'])('reaches the store’s copies, past one that is damaged, %s', async (when) => {
     const [damaged, whole] = ['1', '2'].map((name) => join(home, 'state-emergency', name, 'state.db')) as [
       string,
       string,
@@ -602,8 +605,11 @@ describe('deletion', () => {
     writeFileSync(damaged, 'no store');
     await backup(engine.db, whole);
     vi.spyOn(console, 'warn').mockImplementation(() => {});
+    if (when === 'after a quit')
+      vi.mocked(eraseFromCopies).mockRejectedValueOnce(new Error('session-store-unavailable'));
     await page['delete-session']('talk');
     await settleHistory();
+    if (when === 'after a quit') await titles().then(settleHistory);
     expect(filesWith('zalcoatl')).toEqual([]);
     using copy = new DatabaseSync(whole);
     expect(copy.prepare('SELECT content FROM messages').all()).toEqual([{ content: 'about the weather' }]);
@@ -617,7 +623,9 @@ describe('deletion', () => {
     mkdirSync(join(home, 'images'));
     for (const path of [own, shared]) writeFileSync(path, '');
     engine.message(engine.session('talk'), 'user', `Look\n@image:${own}\n@image:${shared}`);
-    engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `@image:${shared}` }]));
+    engine.message(engine.session('branch'), 'user', structured([{ type: 'text', text: `@image:${shared}` }]), {
+      id: 1000, // the last of the first thousand, which are read at once
+    });
     await page['delete-session']('talk');
     expect([own, shared].map(existsSync)).toEqual([false, true]);
   });
