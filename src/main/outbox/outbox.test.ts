@@ -95,6 +95,9 @@ test('what waits in another Quorvel stays there until that has ended', async () 
     writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), owner }));
   owned({ pid, startTime });
   expect(await openPage().takeOver()).toEqual([]);
+  const probe = vi.spyOn(gatewayOwnershipProbe, 'getProcessStartIdentity').mockResolvedValue(null);
+  expect(await openPage().takeOver()).toEqual([]); // In doubt it may still be sent there.
+  probe.mockRestore();
   owned({ pid, startTime: Number(startTime) - 12_345 }); // Its number was given to a new process.
   expect(await openPage().takeOver()).toHaveLength(1);
   owned({ pid, startTime });

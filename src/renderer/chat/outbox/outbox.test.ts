@@ -136,6 +136,10 @@ test('the browser keeps what the main process has not confirmed, and no longer',
   connect('https://other.example');
   outbox.moved();
   const unread = { id: 'unread', text: 'Unread', sessionId: 's', engine: 'https://lab.example' };
+  takeOver.mockImplementationOnce(() => {
+    throw new Error('quitting');
+  });
+  await expect(takeOverMessages()).rejects.toThrow('quitting');
   expect(await takeOverMessages()).toMatchObject([unread]);
   expect(await takeOverMessages()).toEqual([]);
 });
