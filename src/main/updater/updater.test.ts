@@ -1,5 +1,6 @@
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -24,7 +25,7 @@ const signedFeed = (version: string, target = updateTarget()) =>
 
 /** The second mirror has the offer; the first is down, unless it is given a feed. */
 async function offering({ first = '', version = '1.1.0', forged = {}, body = PACKAGE, target = updateTarget() } = {}) {
-  const feed = JSON.stringify({ ...signedFeed(version, target), ...forged });
+  let feed = JSON.stringify({ ...signedFeed(version, target), ...forged });
   const server = createServer(({ url = '' }, response) => {
     if (url.startsWith('/two/')) response.end(url.endsWith('.json') ? feed : body);
     else response.writeHead(first && url.endsWith('.json') ? 200 : 503).end(first);
@@ -39,6 +40,7 @@ async function offering({ first = '', version = '1.1.0', forged = {}, body = PAC
   return {
     folder,
     send,
+    withdraw: () => (feed = JSON.stringify(signedFeed('1.0.0'))),
     ...createUpdates({ version: '1.0.0', folder, maker, downloadsUnasked, send, explain: String }),
   };
 }
@@ -83,6 +85,15 @@ test('a package that was exchanged after its download is not installed', async (
   expect(await updates.provedPackage()).toMatchObject({ version: '1.1.0' });
   await writeFile(join(updates.folder, 'next.deb'), 'the evil version');
   expect(await updates.provedPackage()).toBeUndefined();
+});
+
+test('a release that its maker withdraws after the download is neither installed nor kept', async () => {
+  const updates = await offering();
+  await updates.check();
+  expect(await updates.download()).toBe(true);
+  updates.withdraw();
+  expect(await updates.check()).toEqual({ status: 'up-to-date' });
+  expect([await updates.provedPackage(), existsSync(updates.folder)]).toEqual([undefined, false]);
 });
 
 test.runIf(process.platform === 'linux').each([
