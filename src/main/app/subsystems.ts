@@ -7,7 +7,7 @@ import { type Boxes, createBoxes } from '../boxes/index.ts';
 import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
 import { createDrafts } from '../drafts/index.ts';
-import { getConnectionConfig, getPublicConnectionConfig, readDesktopConfig } from '../engine-files/index.ts';
+import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/index.ts';
 import { createEngineRenewal, renewGatewayWhenIdle, takeUpGateways } from '../engine-renewal/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
@@ -42,13 +42,6 @@ export const engineIsChanging = () => authBusy() || isBackendUpdateInFlight();
 export const currentSkillConnection = (revision?: string) =>
   skillConnection({ getConnectionConfig, getPublicConnectionConfig }, revision);
 
-/** What was typed for the engine here mustn't stand in a chat of another one, which the account may be connected to. */
-function rootForGuestsWords(): string | undefined {
-  const root = rootOfGuestsAccount();
-  const isHere = (of?: string) => (readDesktopConfig(of).connectionMode ?? 'local') === 'local';
-  return isHere() && isHere(root) ? root : undefined;
-}
-
 /** The subsystems that hold state, each given what it needs of the others. None of them does anything yet. */
 export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stages: StageLog) {
   const { app, dialogs, system } = platform;
@@ -60,7 +53,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const renewal = createEngineRenewal(dashboards, isCarryingTurn);
   const agentWork = createAgentWork(dashboards, { isCarryingTurn, chatCount: () => chatWork.count() });
   const outbox = createOutbox();
-  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootForGuestsWords, outbox.forgetReturned);
+  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootOfGuestsAccount, outbox.forgetReturned);
   const exit = createRootExit(app, dashboards);
   const rootExit: RootExit = {
     ...exit,

@@ -97,6 +97,16 @@ test('what a guest typed into new chats waits in the account that they sign in t
   ]);
 });
 
+test.each(['guest', 'account'])('a guest’s text goes along to no other engine, as the %s’s elsewhere', (whose) => {
+  mkdirSync(home.path('account'));
+  home.write(whose === 'guest' ? 'desktop.json' : 'account/desktop.json', '{"connectionMode":"ssh"}');
+  const guest = launch(home.path('account'));
+  guest.type('Write to Anna');
+  guest.leave();
+  expect(existsSync(home.path('account', FILE))).toBe(false);
+  expect(launch().sees()).toEqual(['Write to Anna']);
+});
+
 test('a guest’s text stays where it was typed if the account’s root can’t take it', () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const guest = launch(home.path('gone'));

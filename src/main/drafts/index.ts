@@ -10,6 +10,7 @@ import { removeWhenFree, textWhenFree } from '../../platform/files/index.ts';
 import type { OpenTab } from '../../shared/chat/open-tab.ts';
 import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
 import { isRecord, jsonOf, listOf } from '../../shared/record.ts';
+import { readDesktopConfig } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { isMissing, replaceFile } from '../roots/index.ts';
 
@@ -63,11 +64,15 @@ export function createDrafts(
       leaving = true;
       earlier ??= read(file());
       const root = rootOfGuestsAccount();
-      if (root !== undefined) account = { file: fileIn(root), waiting: read(fileIn(root)) };
+      if (root !== undefined && isEngineHere() && isEngineHere(root))
+        account = { file: fileIn(root), waiting: read(fileIn(root)) };
       write();
     },
   };
 }
+
+/** What was typed for the engine here mustn't stand in a chat of another one, which the account may be connected to. */
+const isEngineHere = (root?: string): boolean => (readDesktopConfig(root).connectionMode ?? 'local') === 'local';
 
 /** False when they aren't on the disk. */
 function store(file: string, drafts: readonly OpenTab[]): boolean {
