@@ -69,14 +69,14 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
 
   /** Before a profile is deleted: its server and its store hold files in the folder, and nobody works on. */
   async function letGoOfProfile(profile: string): Promise<boolean> {
-    const [server, privateServer, commands, gatewayEnded] = await Promise.all([
+    const ended = await Promise.all([
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
       endWorkOf(profile),
-      stopGatewayForGood(profile),
+      stopGatewayForGood(profile).then((clean) => ({ clean })),
     ]);
     closeDbConnection();
-    return server.clean && privateServer.clean && commands.clean && gatewayEnded;
+    return ended.every(({ clean }) => clean);
   }
 
   const readinessChanged = () => void send('chat-readiness-invalidated');
