@@ -35,7 +35,14 @@ const routeAt = (address: string) => ({
 async function openController(config = '# Mine\n') {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   home.write('config.yaml', config);
-  const engine = { answers: 0, isAtWork: false, hasJob: false, restarts: 0, whenAsked() {} };
+  const engine = {
+    answers: 0,
+    isAtWork: false,
+    hasJob: false,
+    restarts: 0,
+    whenAsked() {},
+    releaseJobs: vi.fn(async () => {}),
+  };
   const isAtWork = async () => {
     engine.whenAsked();
     return engine.isAtWork;
@@ -56,7 +63,7 @@ async function openController(config = '# Mine\n') {
     retireRuntimes: async () => true,
     chatWork: () => engine.answers,
     checkEngine: () => true,
-    releaseJobs: async () => {},
+    releaseJobs: engine.releaseJobs,
     modelsChanged() {},
   });
   onTestFinished(boxes.stop);
@@ -348,6 +355,9 @@ describe('a box that is connected', () => {
       expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({ code: 'runtime-busy' });
     }
     engine.isAtWork = false;
+    engine.releaseJobs.mockRejectedValueOnce(new Error('jobs keep its address'));
+    await expect(ask('intranet-disconnect', context(), 'B1')).rejects.toThrow('jobs keep');
+    expect(home.read('config.yaml')).toContain(box.address);
     expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({
       ok: true,
       status: { needsAddress: true },
