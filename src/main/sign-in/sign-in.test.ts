@@ -69,7 +69,7 @@ test('a claim that fails at its last step leaves nothing', async () => {
 });
 
 test('a switch that is refused or fails changes no file, and can be tried again', async () => {
-  const { guest, rootNamed, pointer, launch } = await asGuest();
+  const { guest, rootNamed, pointer, launch, cloud } = await asGuest();
   const before = readFileSync(pointer, 'utf8');
   guest.exit.retireRuntimes.mockResolvedValueOnce(false);
   expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-runtime-not-clean' });
@@ -87,9 +87,13 @@ test('a switch that is refused or fails changes no file, and can be tried again'
   rmSync(marker);
   expect(await guest.signIn(BOB)).toEqual({ ok: true, relaunching: true });
   expect(await guest.signIn(ANN)).toEqual({ ok: false, error: 'switch-busy' });
-  expect(JSON.parse(readFileSync(pointer, 'utf8')).pendingBind).toBe(true);
+  const awaitsBinding = () => JSON.parse(readFileSync(pointer, 'utf8')).pendingBind;
+  expect(awaitsBinding()).toBe(true);
+  cloud.trials.add({ request: 'POST /auth/bindings', status: 503 });
   await launch();
-  expect(JSON.parse(readFileSync(pointer, 'utf8')).pendingBind).toBe(false);
+  expect(awaitsBinding()).toBe(true);
+  await launch();
+  expect(awaitsBinding()).toBe(false);
 });
 
 test('an engine that is being replaced hides nobody’s account', async () => {
