@@ -51,6 +51,14 @@ export function createTurn(prefix: TurnPrefix): ChatTurn {
   return { turnId: `turn-${unique}`, userId: `${prefix}-${unique}`, startIndex: 0, status: 'running' };
 }
 
+/** Whether the row is one that a turn of these prefixes took. Every other prefix of the user's begins with "user", too. */
+export const isSaidAs = ({ id }: { id: string }, ...prefixes: Exclude<TurnPrefix, 'user'>[]): boolean =>
+  prefixes.some((prefix) => id.startsWith(`${prefix}-`));
+
+/** What the user says within a turn, to steer it or to answer the agent. */
+export const isSaidIntoTurn = (row: { id: string }): boolean =>
+  isSaidAs(row, 'user-redirect', 'user-approve', 'user-deny');
+
 /** The copy of a turn that goes into the active-turn slot. `length` is the transcript's before the turn's user row. */
 export function activateTurn(turn: ChatTurn, length: number): ChatTurn {
   return { ...turn, startIndex: length, status: 'running' };

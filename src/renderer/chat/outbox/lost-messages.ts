@@ -1,7 +1,7 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import type { HistoryCursor, HistoryItem } from '../../../shared/history/items.ts';
 import type { CachedSession, SessionSummary } from '../../../shared/history/sessions.ts';
-import { type ChatMessage, dbItemsToChatMessages } from '../rows/index.ts';
+import { type ChatMessage, dbItemsToChatMessages, historyIdOf } from '../rows/index.ts';
 import { CLOCK_SLACK, joinParts, lastQuestion, storedMessages } from './stored.ts';
 
 /** Among how many conversations one is looked for that was never named: the first that began after its message. */
@@ -46,7 +46,7 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
     // Together: an engine elsewhere takes its time for each.
     const [first, [followed]] = await Promise.all([read(named), window.ostrelAPI.followSessions([named], profile)]);
     const later = followed && followed.session.id !== named ? await read(followed.session.id) : [];
-    const exists = [...first, ...later].some(isStored);
+    const exists = [...first, ...later].some((row) => !(historyIdOf(row) < 0));
     const conversation = exists ? { conversation: followed?.session ?? { id: named } } : {};
     return { messages: lostOf(joinParts(first, later)), profile, ...conversation };
   }
@@ -61,8 +61,6 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
   }
   return { messages: sent, profile };
 }
-
-const isStored = ({ id }: ChatMessage): boolean => !id.startsWith('db--');
 
 /** The end of a conversation, with all that may be one of these messages. */
 async function rowsFrom(

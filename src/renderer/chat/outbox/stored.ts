@@ -1,6 +1,12 @@
 import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
-import { type BubbleMessage, type ChatMessage, isBubbleMessage, withoutCarriedOver } from '../rows/index.ts';
+import {
+  type BubbleMessage,
+  type ChatMessage,
+  historyIdOf,
+  isBubbleMessage,
+  withoutCarriedOver,
+} from '../rows/index.ts';
 
 /** How far another machine's clock may be behind ours, in seconds. Only what earlier versions kept goes by time. */
 export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
@@ -21,10 +27,10 @@ export function storedMessages<Message extends Sent>(
   isHere: boolean,
 ): Message[] {
   const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
-  const questions = rows.filter(isStoredQuestion).map(({ id, content, timestamp = 0 }) => ({
-    id: numberOf(id),
-    words: normalizeBubbleContentForMatch(content),
-    until: endOf(timestamp),
+  const questions = rows.filter(isStoredQuestion).map((row) => ({
+    id: historyIdOf(row),
+    words: normalizeBubbleContentForMatch(row.content),
+    until: endOf(row.timestamp ?? 0),
   }));
   const used = new Set<object>();
   return messages.filter((message) => {
@@ -42,13 +48,11 @@ export function storedMessages<Message extends Sent>(
 /** The last question among these rows that the engine has stored; 0 for none. */
 export function lastQuestion(rows: readonly ChatMessage[]): number {
   const last = rows.findLast(isStoredQuestion);
-  return last ? numberOf(last.id) : 0;
+  return last ? historyIdOf(last) : 0;
 }
 
-const numberOf = (rowId: string): number => Number(rowId.slice('db-'.length));
-
 const isStoredQuestion = (row: ChatMessage): row is BubbleMessage =>
-  isBubbleMessage(row) && row.role === 'user' && !row.delegationCompletion && /^db-\d+$/.test(row.id);
+  isBubbleMessage(row) && row.role === 'user' && !row.delegationCompletion && historyIdOf(row) > 0;
 
 /** A time in whole seconds stands for any moment of its second. */
 const endOf = (time: number): number => (Number.isInteger(time) ? time + 1 : time);

@@ -1,7 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
 import type { Outbox } from '../outbox/index.ts';
-import { type ChatMessage, isBubbleMessage } from '../rows/index.ts';
+import { type ChatMessage, historyIdOf, isBubbleMessage, isSaidAs } from '../rows/index.ts';
 import { type DashboardChatTransport, LOOK_AFTER_MS, type Transcript } from '../transport/index.ts';
 import type { PageStore } from './state.ts';
 
@@ -77,12 +77,12 @@ function withoutMessage(rows: readonly ChatMessage[], { text, prompt, turn, join
   if (!joined && rows.some(({ id }) => id === turn?.userId))
     return rows.filter((row) => !('turnId' in row) || row.turnId !== turn?.turnId);
   const isOwn = (row: ChatMessage) =>
-    isBubbleMessage(row) && row.role === 'user' && [text, prompt].includes(row.content) && IS_NOTE.test(row.id);
+    isBubbleMessage(row) && row.role === 'user' && [text, prompt].includes(row.content) && isNote(row);
   const at = rows.findLastIndex(isOwn);
   const next = rows[at + 1];
-  const failure = next && isBubbleMessage(next) && next.role === 'agent' && next.error && IS_NOTE.test(next.id);
+  const failure = next && isBubbleMessage(next) && next.role === 'agent' && next.error && isNote(next);
   return at === -1 ? rows : rows.toSpliced(at, failure ? 2 : 1);
 }
 
 /** What was said into a running turn, or what this application notes in a stored conversation. */
-const IS_NOTE = /^(?:user-redirect-|db--)/;
+const isNote = (row: ChatMessage): boolean => isSaidAs(row, 'user-redirect') || historyIdOf(row) < 0;

@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { BACKGROUND_SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
 import type { HistoryItem } from '../../../shared/history/items.ts';
-import { dbItemsToChatMessages } from './from-history.ts';
+import type { ChatMessage } from '../../conversation/index.ts';
+import { dbItemsToChatMessages, historyIdOf } from './from-history.ts';
 
 const ask = (id: number, content = 'Why?'): HistoryItem => ({ kind: 'user', id, content, timestamp: 100 });
 const answer = (id: number, content = 'Because.'): HistoryItem => ({ kind: 'assistant', id, content, timestamp: 101 });
@@ -19,6 +20,11 @@ test('one stored answer becomes rows with ids of their own', () => {
   const reasoning: HistoryItem = { kind: 'reasoning', id: 2, assistantId: 2, text: 'Hm', timestamp: 101 };
   const rows = dbItemsToChatMessages([ask(1), reasoning, answer(2), call(2), call(2, ''), call(2, 'c2')]);
   expect(rows.map((row) => row.id)).toEqual(['db-1', 'db-r-2', 'db-2', 'db-tc-2-c1', 'db-tc-2-x', 'db-tc-2-c2']);
+});
+
+test('a row tells whether its message is the engine’s or a note of ours', () => {
+  const rows = dbItemsToChatMessages([ask(1), call(2), answer(2), ask(-5), answer(-6)]);
+  expect([...rows, { ...rows[0], id: 'user-1' } as ChatMessage].map(historyIdOf)).toEqual([1, NaN, 2, -5, -6, NaN]);
 });
 
 describe('a restored conversation marks its last question when', () => {

@@ -34,6 +34,9 @@ export function dbItemsToChatMessages(
   return [...rows, ...asides];
 }
 
+/** Of the stored item that a message or a question's card shows: the engine's are positive, our notes negative. Else NaN. */
+export const historyIdOf = ({ id }: ChatMessage): number => Number(/^db-(-?\d+)/.exec(id)?.[1]);
+
 const isQuestionItem = (item: HistoryItem): boolean =>
   (item.kind === 'tool_call' || item.kind === 'tool_result') && item.name === QUESTION_TOOL;
 

@@ -13,17 +13,19 @@ export {
   type ImageCountRecovery,
   isAssistantError,
   isBubbleMessage,
+  isSaidAs,
+  isSaidIntoTurn,
   type NoticeMessage,
   type ReasoningMessage,
   type ToolCallMessage,
   type ToolResultMessage,
 } from '../../conversation/index.ts';
-export { dbItemsToChatMessages } from './from-history.ts';
+export { dbItemsToChatMessages, historyIdOf } from './from-history.ts';
 export { insertRow, mayHold } from './marks.ts';
 export { withoutCarriedOver } from './merge/carried-over.ts';
 export { withoutOvertakenDoubts } from './merge/endings.ts';
 export { reconcileAfterDbRefresh } from './merge/reconcile.ts';
-export { asideRow, endOfTurnRows, isAside, isSaidIntoTurn, withAsidesRead } from './place.ts';
+export { asideRow, endOfTurnRows, isAside, withAsidesRead } from './place.ts';
 export { questionRow } from './questions.ts';
 export { allocateToolRowId, insertAt, putToolResult, toolEventArgs } from './tools.ts';
 export {

@@ -1,14 +1,17 @@
-import { type BubbleMessage, type ChatMessage, type ChatTurn, isBubbleMessage } from '../../conversation/index.ts';
+import {
+  type BubbleMessage,
+  type ChatMessage,
+  type ChatTurn,
+  isBubbleMessage,
+  isSaidAs,
+} from '../../conversation/index.ts';
 import { mayHold } from './marks.ts';
 
 /** A command, a side question or the answer to one: it stands in the transcript, but belongs to no turn. */
 export const isAside = (row: ChatMessage): boolean => isBubbleMessage(row) && row.aside !== undefined;
 
-/** What the user says within a turn, to steer it or to answer the agent. */
-export const isSaidIntoTurn = ({ id }: ChatMessage): boolean => /^user-(?:redirect|approve|deny)-/.test(id);
-
 /** The user's word on a request of the agent's, which the engine doesn't store as a message. */
-const isDecision = ({ id }: ChatMessage): boolean => /^user-(?:approve|deny)-/.test(id);
+const isDecision = (row: ChatMessage): boolean => isSaidAs(row, 'user-approve', 'user-deny');
 
 /** Whether the engine's store begins a new exchange with this row. */
 export const beginsExchange = (row: ChatMessage): boolean =>

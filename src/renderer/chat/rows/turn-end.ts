@@ -3,9 +3,10 @@ import {
   type ChatMessage,
   type ChatTurn,
   isBubbleMessage,
+  isSaidIntoTurn,
   type ToolCallMessage,
 } from '../../conversation/index.ts';
-import { isAside, isSaidIntoTurn } from './place.ts';
+import { isAside } from './place.ts';
 import { allocateToolRowId, insertAt } from './tools.ts';
 
 type TurnKey = Pick<ChatTurn, 'turnId' | 'userId' | 'startIndex'>;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BubbleMessage, ChatMessage } from '../../../conversation/index.ts';
+import { type BubbleMessage, type ChatMessage, createTurn } from '../../../conversation/index.ts';
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 
@@ -121,7 +121,7 @@ test.each([
 
 test('the result of a step that the user allowed stays with it, above their word', () => {
   const live = rows('live', 'Q a | T c1 | Q /approve | A B').map((row) =>
-    row.id === 'live-2' ? { ...row, id: 'user-approve-1' } : row,
+    row.id === 'live-2' ? { ...row, id: createTurn('user-approve').userId } : row,
   );
   const merged = reconcileAfterDbRefresh(live, rows('db', 'Q a | T c1 | R c1 | A B'));
   expect(merged.map(short)).toEqual(['Q a', 'T c1', 'R c1', 'Q /approve', 'A B']);

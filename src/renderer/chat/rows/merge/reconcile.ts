@@ -1,4 +1,4 @@
-import { type ChatMessage, isAssistantTerminalLocal, isBubbleMessage } from '../../../conversation/index.ts';
+import { type ChatMessage, isAssistantTerminalLocal, isBubbleMessage, isSaidAs } from '../../../conversation/index.ts';
 import { beginsExchange, isAside } from '../place.ts';
 import { withoutOvertakenDoubts } from './endings.ts';
 import { alignExchanges, type Exchange, exchangesOf, isAnswer, isAnswered, rowsOf } from './exchanges.ts';
@@ -49,7 +49,7 @@ const isSteering = ({ opener }: Exchange): boolean => opener?.role === 'user';
 /** Sent from this tab, and not into a running turn. */
 function isOwnTurn(exchange: Exchange | undefined): boolean {
   const opener = exchange?.opener;
-  return opener !== undefined && 'turnId' in opener && !opener.id.startsWith('user-redirect-');
+  return opener !== undefined && 'turnId' in opener && !isSaidAs(opener, 'user-redirect');
 }
 
 /** The rows of a call in this tab stand beside the turns already, and would come again once they are stored. */

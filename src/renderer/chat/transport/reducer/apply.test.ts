@@ -101,14 +101,16 @@ test.each([
   ['comes whole and is another', ['One', ''], 'Two', ['One', 'Faster', 'Two']],
 ])('what the user says into a turn parts its answer, which then %s', (_, [before = '', after = ''], text, rows) => {
   const { messages } = play([say(before)]);
-  const steered = [...messages, { ...question, id: 'user-redirect-1', content: 'Faster', turnId: 'redirect-1' }];
+  const { userId: id, turnId } = createTurn('user-redirect');
+  const steered = [...messages, { ...question, id, turnId, content: 'Faster' }];
   expect(read(play([say(after), complete(text)], {}, steered))).toEqual(rows);
 });
 
 test('the end of a step that ran while the line was lost stands at that step, whatever was said since', () => {
   const { messages } = play([begin('a')]);
   const lost = messages.map((row) => (row.kind === 'tool_call' ? { ...row, observationEnded: true as const } : row));
-  const since: BubbleMessage = { id: 'user-approve-1', role: 'user', content: '/approve', turnId: 'approve-1' };
+  const { userId: id, turnId } = createTurn('user-approve');
+  const since: BubbleMessage = { id, role: 'user', content: '/approve', turnId };
   const later = { activeTurn: { ...createTurn('engine'), startIndex: lost.length + 1 } };
   expect(read(play([end('a')], later, [...lost, since]))).toEqual(['terminal completed', '= a.txt', '/approve']);
 });

@@ -3,6 +3,7 @@ import {
   allocateToolRowId,
   type ChatMessage,
   insertRow,
+  isSaidAs,
   mayHold,
   putToolResult,
   type ToolCallMessage,
@@ -13,7 +14,7 @@ import type { Rows } from '../transcript.ts';
 const isSubagent = (callId: string): boolean => callId.startsWith('subagent:');
 
 /** A message with which the user steered the running turn. The turn's calls go on behind it. */
-const isLiveRedirectBubble = (row: ChatMessage): boolean => row.role === 'user' && row.id.startsWith('user-redirect-');
+const isLiveRedirectBubble = (row: ChatMessage): boolean => row.role === 'user' && isSaidAs(row, 'user-redirect');
 
 /**
  * Opens or updates the call's row, and puts its result after it: in place, since a turn may have tens of thousands. What

@@ -1,17 +1,19 @@
 /** Reads from a chat's rows how a task's turn stands. */
-import type { BubbleMessage, ChatMessage, ToolCallMessage } from '../../../conversation/index.ts';
+import {
+  type BubbleMessage,
+  type ChatMessage,
+  isSaidIntoTurn,
+  type ToolCallMessage,
+} from '../../../conversation/index.ts';
 
 type TurnStand =
   { is: 'completed'; text: string } | { is: 'failed' | 'interrupted' } | { is: 'running'; tool?: ToolCallMessage };
-
-/** A correction, or the user's leave for a step, is said within the turn. */
-const WITHIN_TURN = /^user-(?:redirect|approve|deny)-/;
 
 export function turnStand(rows: readonly ChatMessage[], busy: boolean, turnId: string): TurnStand {
   const own = rows.filter((row) => 'turnId' in row && row.turnId === turnId);
   const final = own.findLast(isLastWord);
   const beginsNext = (row: ChatMessage) =>
-    !row.kind && row.role === 'user' && !row.aside && row.turnId && row.turnId !== turnId && !WITHIN_TURN.test(row.id);
+    !row.kind && row.role === 'user' && !row.aside && row.turnId && row.turnId !== turnId && !isSaidIntoTurn(row);
 
   if (final && (!busy || rows.slice(rows.indexOf(final) + 1).some(beginsNext))) {
     if (final.error) return { is: 'failed' };

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ChatMessage, ChatTurn } from '../../../conversation/index.ts';
+import { type ChatMessage, type ChatTurn, createTurn } from '../../../conversation/index.ts';
 import type { CallEvent } from '../peer/protocol.ts';
 import { createLiveWorkSession } from './work-session.ts';
 
@@ -77,8 +77,8 @@ test('a result is handed over once the turn has really ended, and only once', ()
   accept(turn);
   show(
     { id: 'early', role: 'agent', content: 'Looking.', turnId: turn.turnId },
-    { id: 'user-redirect-1', role: 'user', content: 'Otherwise', turnId: 'correction' },
-    { id: 'user-btw-1', role: 'user', content: 'By the way', turnId: 'side', aside: {} },
+    { id: createTurn('user-redirect').userId, role: 'user', content: 'Otherwise', turnId: 'correction' },
+    { id: createTurn('user-btw').userId, role: 'user', content: 'By the way', turnId: 'side', aside: {} },
   );
   show({ id: 'last', role: 'agent', content: ' Done. ', turnId: turn.turnId });
   expect(results()).toEqual([]);
