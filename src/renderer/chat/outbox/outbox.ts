@@ -2,6 +2,7 @@ import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
 import { type DraftBinding, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
+import { type Fate, fateOf, type Traces } from './fate.ts';
 import { keepMessage, releaseMessages } from './handing-over.ts';
 import { findLost } from './lost-messages.ts';
 import { wordsOf } from './stored.ts';
@@ -13,7 +14,7 @@ export interface Sending {
   attachments: readonly ChatAttachment[];
 }
 
-interface Kept extends Sending {
+interface Kept extends Sending, Traces {
   sentAt: number;
   /** Missing on what an earlier version kept. */
   place?: MessagePlace | undefined;
@@ -21,15 +22,13 @@ interface Kept extends Sending {
   choices?: ChatChoices | undefined;
   /** The field that it was typed in, which another engine's takes the place of while that is connected. */
   draft?: DraftBinding | undefined;
-  /** Whose end decides; none while the message waits. */
-  turn?: ChatTurn;
-  /** The turn ran already when it took the message. */
-  joined?: boolean;
   /** The conversation that an earlier page sent it to. */
   sentTo?: string | null;
-  /** Stands in the field again, or comes from a page that never learnt whether the engine has it. */
-  left?: 'returned' | 'in-doubt';
 }
+
+/** Only the store can tell whether the engine has them. */
+const OPEN = ['in-doubt', 'stopped'] as const;
+const UNDER_WAY = ['leaving', 'sent', 'joined'] as const;
 
 /** The chat that a message belongs to, as it is now. */
 interface Place {
@@ -71,7 +70,7 @@ export function createOutbox(runId: string, place: () => Place) {
 
   function write(id: string, message: Kept): void {
     const { attachments, ...words } = messageOf(id, message);
-    const isBack = message.left === 'returned' && { isBack: true as const };
+    const isBack = fateOf(message) === 'returned' && { isBack: true as const };
     keepMessage({ ...words, ...isBack }).catch(report);
   }
 
@@ -100,8 +99,8 @@ export function createOutbox(runId: string, place: () => Place) {
     return { after: lastRead, taken: takenSince.get(wordsOf(message)) ?? 0, known };
   }
 
-  const where = (is: (message: Kept) => boolean | undefined): string[] =>
-    [...kept].flatMap(([id, message]) => (is(message) ? [id] : []));
+  const where = (...fates: Fate[]): string[] =>
+    [...kept].flatMap(([id, message]) => (fates.includes(fateOf(message)) ? [id] : []));
   const messagesOf = (ids: readonly string[]): Kept[] => ids.flatMap((id) => kept.get(id) ?? []);
 
   /** They stand in the field, and stay kept until the user goes on. */
@@ -123,10 +122,10 @@ export function createOutbox(runId: string, place: () => Place) {
   /** Asks the store which of what has left this tab it lacks. Each of its questions answers for one message. */
   async function findMissing(isHere: boolean, asked?: string): Promise<string[]> {
     const left = [...kept].flatMap(([id, message]) =>
-      message.turn || message.left || id === asked ? messageOf(id, message) : [],
+      fateOf(message) !== 'waiting' || id === asked ? messageOf(id, message) : [],
     );
     // What came back from a chat without a name had never left.
-    const isFree = ({ id, sessionId }: KeptMessage) => sessionId === null && kept.get(id)?.left === 'returned';
+    const isFree = ({ id, sessionId }: KeptMessage) => sessionId === null && where('returned').includes(id);
     const conversations = Map.groupBy(
       left.filter((message) => !isFree(message)),
       ({ sessionId }) => sessionId,
@@ -139,7 +138,7 @@ export function createOutbox(runId: string, place: () => Place) {
     /** From Enter on, and again when it comes back to wait for its turn. */
     keep(id: string, { text, prompt, attachments }: Sending): void {
       const before = kept.get(id);
-      const isSame = before?.text === text && before.prompt === prompt && !before.left;
+      const isSame = before?.text === text && before.prompt === prompt && fateOf(before) !== 'returned';
       const { sessionId, known = [], draft, choices } = place();
       const at = isSame
         ? before.place
@@ -179,14 +178,13 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** Its sending is over. What no turn carries was no message, or stands in the field. */
     sent(id: string): void {
-      const message = kept.get(id);
-      if (!message?.turn && !message?.left) release([id]);
+      if (where('waiting').includes(id)) release([id]);
     },
 
     release: (id: string): void => release([id]),
 
     /** A turn has ended. */
-    releaseEnded: (): void => take(where(({ turn, joined }) => !joined && turn?.status === 'completed')),
+    releaseEnded: (): void => take(where('stored')),
 
     /**
      * The user goes on, or has emptied the field: what failed or came back before was seen. It goes only once this step
@@ -194,8 +192,8 @@ export function createOutbox(runId: string, place: () => Place) {
      */
     releaseSeen(): void {
       queueMicrotask(() => {
-        take(where(({ turn, joined }) => !joined && turn?.status === 'completed'));
-        release(where((it) => it.left === 'returned' || (isOver(it) && !isInDoubt(it))));
+        take(where('stored'));
+        release(where('returned', 'failed'));
       });
     },
 
@@ -208,7 +206,7 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** The tab goes. Gives what nobody knows of whether the engine has it: that stays kept. */
     leave(): KeptMessage[] {
-      release(where((message) => !isInDoubt(message)));
+      release(where('stored', 'returned', 'waiting', ...UNDER_WAY, 'failed'));
       return [...kept].map(([id, message]) => messageOf(id, message));
     },
 
@@ -219,7 +217,8 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** The store was read up to this question. Of what is under way nobody knows whether that was in it. */
     noteRead(question: number): void {
-      if (question < lastRead || where(({ turn, left }) => turn !== undefined && left === undefined).length > 0) return;
+      const isUnderWay = (message: Kept) => message.turn !== undefined && fateOf(message) !== 'returned';
+      if (question < lastRead || [...kept.values()].some(isUnderWay)) return;
       lastRead = question;
       takenSince.clear();
     },
@@ -236,30 +235,31 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** The message that this prompt was made of stands in a field again. Gives its words, and the field that they are from. */
     returned(prompt: string): { text: string; draft?: DraftBinding | undefined } {
-      const same = where((it) => (it.prompt ?? it.text) === prompt && !it.left);
       // Of several that say the same it is the one that failed.
-      const id = same.find((one) => kept.get(one)?.turn?.status === 'failed') ?? same[0];
+      const id = [...where('failed'), ...where('waiting', ...UNDER_WAY, 'stopped')].find((one) => {
+        const message = kept.get(one);
+        return (message?.prompt ?? message?.text) === prompt;
+      });
       if (id === undefined) return { text: prompt };
       noteReturned([id]);
       return kept.get(id) ?? { text: prompt };
     },
 
     /** What the field holds besides what came back there and so is kept here. */
-    addedTo: (draft: Returned): Returned =>
-      withoutReturned(draft, messagesOf(where(({ left }) => left === 'returned'))),
+    addedTo: (draft: Returned): Returned => withoutReturned(draft, messagesOf(where('returned'))),
 
     /** What came back into the field as it is for the connected engine, be its words changed since. */
     inField(): string[] {
       const engine = place().draft?.target.connectionGeneration;
-      return where(({ left, draft }) => left === 'returned' && draft?.target.connectionGeneration === engine);
+      return where('returned').filter((id) => kept.get(id)?.draft?.target.connectionGeneration === engine);
     },
 
     /** Whether a turn was sent that the engine hasn't begun, as far as is known. */
-    hasUnbegun: (): boolean => where(({ turn, joined }) => !joined && turn?.status === 'running').length > 0,
+    hasUnbegun: (): boolean => where('leaving', 'sent').length > 0,
 
     /** The user stops: what hasn't left for the engine comes back. Gives its turns. */
     callBack(): ChatTurn[] {
-      const unsent = where(({ turn, joined }) => !joined && turn?.status === 'running' && turn.sentAt === undefined);
+      const unsent = where('leaving');
       // The words of a picture that was to interrupt a turn never left the field.
       putBack(unsent.filter((id) => !kept.get(id)?.turn?.onImageInterjectionAccepted));
       return messagesOf(unsent).flatMap(({ turn }) => turn ?? []);
@@ -268,12 +268,12 @@ export function createOutbox(runId: string, place: () => Place) {
     /** Whether the store holds this message. Fails when it can't be read. */
     isStored: async (id: string, isHere: boolean): Promise<boolean> => !(await findMissing(isHere, id)).includes(id),
 
-    hasDoubts: (): boolean => where(isInDoubt).length > 0,
+    hasDoubts: (): boolean => where(...OPEN).length > 0,
     /** Whether nothing that is in doubt can still arrive once the engine rests: no line was lost under it. */
-    endsWithTurn: (): boolean => where(isInDoubt).length > 0 && where(isUnheard).length === 0,
+    endsWithTurn: (): boolean => where('stopped').length > 0 && where('in-doubt').length === 0,
     /** Whether what came back may still turn up in the conversation that it was sent to. */
     hasReturned: (): boolean =>
-      where((message) => message.left === 'returned' && (message.sentTo ?? place().sessionId) !== null).length > 0,
+      messagesOf(where('returned')).some(({ sentTo }) => (sentTo ?? place().sessionId) !== null),
 
     /**
      * Asks the store about what nobody knows of. What it holds is settled, and leaves the field if it had come back
@@ -281,38 +281,23 @@ export function createOutbox(runId: string, place: () => Place) {
      * when the store can't be read.
      */
     async settle(isHere: boolean, isLast: boolean): Promise<{ news: number; back: readonly Kept[] }> {
-      const isOpen = (message: Kept) => isInDoubt(message) || message.left === 'returned';
-      const isBusy = () => where((message) => !isOpen(message) && message.turn?.status === 'running').length > 0;
-      const asked = where(isOpen);
+      const isBusy = () => where(...UNDER_WAY).length > 0;
+      const asked = where(...OPEN, 'returned');
       // Of two that say the same, the store can't tell which one it has.
       const missing = isBusy() ? [] : await findMissing(isHere);
       if (isBusy()) return { news: 0, back: [] };
       const open = asked.filter((id) => kept.has(id));
       const found = open.filter((id) => !missing.includes(id));
       const { draft } = place();
-      const returned = messagesOf(found).filter(({ left }) => left === 'returned');
+      const returned = messagesOf(found).filter((message) => fateOf(message) === 'returned');
       if (draft && returned.length > 0) takeOut(draft, returned);
-      const news = messagesOf(found).filter((message) => !isLeftToTurn(message)).length;
+      const news = messagesOf(found).filter((message) => fateOf(message) !== 'stopped').length;
       take(found);
-      const back = isLast ? where(isInDoubt).filter((id) => missing.includes(id)) : [];
+      const back = isLast ? where(...OPEN).filter((id) => missing.includes(id)) : [];
       putBack(back);
       return { news, back: messagesOf(back) };
     },
   };
 }
-
-const isOver = ({ turn }: Kept): boolean => turn !== undefined && turn.status !== 'running';
-
-/** The line was lost under it, or its page died. */
-const isUnheard = ({ turn, left }: Kept): boolean =>
-  left === 'in-doubt' || (left === undefined && turn?.inDoubt === true);
-
-/** Its turn has ended without a word of it: it was said into that, or waited in the engine's queue, which a stop empties. */
-const isLeftToTurn = ({ turn, joined, left }: Kept): boolean =>
-  left === undefined &&
-  turn?.inDoubt !== true &&
-  (turn?.status === 'interrupted' || (joined === true && turn?.status !== 'running'));
-
-const isInDoubt = (message: Kept): boolean => isUnheard(message) || isLeftToTurn(message);
 
 const report = (error: unknown): void => console.warn('[chat] a message could not be kept', error);
