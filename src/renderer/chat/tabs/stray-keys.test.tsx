@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { useStrayKeys } from './stray-keys.ts';
@@ -26,6 +26,13 @@ test.each([
   (screen.queryByLabelText(at) ?? screen.getByText(at)).focus();
   await user.keyboard(keys);
   expect(screen.getByLabelText('Message')).toHaveProperty('value', message);
+});
+
+test.each([{ key: 'v' }, { key: 'м', code: 'KeyV' }])('what is pasted beside the message goes into it: %o', (key) => {
+  render(<Window />);
+  screen.getByText('Pin').focus();
+  fireEvent.keyDown(screen.getByText('Pin'), { ...key, ctrlKey: true });
+  expect(document.activeElement).toBe(screen.getByLabelText('Message'));
 });
 
 test('a blank works the button that keys have led to, and goes on with the message after a press', async () => {

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { letterOf } from '../../../shared/letter-of.ts';
 import { holdsCommand, isCovered, isWalking } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 
@@ -19,7 +20,7 @@ export function useStrayKeys(shown: boolean, take: (letter: string) => void): vo
     const { key, target, defaultPrevented, isComposing, altKey, ctrlKey, metaKey } = event;
     if (!shown || defaultPrevented || isComposing || isCovered()) return;
     if (!(target instanceof Element) || target.closest(READS_LETTERS)) return;
-    const pastes = key.toLowerCase() === 'v' && holdsCommand(event) && !altKey;
+    const pastes = letterOf(event) === 'V' && holdsCommand(event) && !altKey;
     const plain = event.getModifierState('AltGraph') || !(altKey || ctrlKey || metaKey);
     const isFree = target === document.body || (!isWalking() && target.closest('button') !== null);
     const types = key === ' ' ? isFree : key.length === 1;

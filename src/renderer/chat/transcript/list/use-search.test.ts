@@ -6,7 +6,7 @@ test('what was found can be copied, and one may look around while the bar has th
   const [begin, end] = [vi.fn(), vi.fn()];
   const { unmount } = renderHook(() => useSearch(begin, end));
   fireEvent.keyDown(document.body, { key: 'Control', ctrlKey: true });
-  fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true });
+  fireEvent.keyDown(document.body, { key: 'а', code: 'KeyF', ctrlKey: true }); // Cyrillic layout
   expect(begin).toHaveBeenCalledOnce();
 
   const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { letterOf } from '../../../../shared/letter-of.ts';
 
 /**
  * Tells when the browser's search begins, and when the user is back in the page. Its bar has the keys meanwhile, and
@@ -10,10 +11,11 @@ export function useSearch(onBegin: () => void, onEnd: () => void): void {
   useEffect(() => {
     const ended = new AbortController();
     const options = { capture: true, passive: true, signal: ended.signal };
-    function onKey({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+    function onKey(event: KeyboardEvent): void {
+      const { key, ctrlKey, metaKey } = event;
       if (key === 'Control' || key === 'Meta') return;
       if (!(ctrlKey || metaKey)) end();
-      else if (key.toLowerCase() === 'f') begin(); // Others, like the one that copies, need what was found.
+      else if (letterOf(event) === 'F') begin(); // Others, like the one that copies, need what was found.
     }
     addEventListener('keydown', onKey, options);
     addEventListener('pointerdown', () => end(), options);
