@@ -146,9 +146,20 @@ Function un.onInit
   !insertmacro option "/REPLACE" $Updating
 FunctionEnd
 
+; A scanner may hold the new program, so that Windows doesn't start it yet.
 Function StartQuorvel
   SetOutPath "$PROFILE" ; where Quorvel and all that it starts will run, so that no folder here stays in use
-  Exec '"$INSTDIR\${PROGRAM}" ${ARGUMENTS}'
+  StrCpy $Patience ${PATIENCE}
+  ${Do}
+    ClearErrors
+    Exec '"$INSTDIR\${PROGRAM}" ${ARGUMENTS}'
+    ${IfNot} ${Errors}
+    ${OrIf} $Patience = 0
+      ${ExitDo}
+    ${EndIf}
+    IntOp $Patience $Patience - 1
+    Sleep 250
+  ${Loop}
 FunctionEnd
 
 ; Among somebody's own files Quorvel gets a folder of its own. Its own is also one in which a replacement was cut short.
