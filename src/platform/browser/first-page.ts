@@ -2,18 +2,25 @@ import type { WindowShape } from '../types.ts';
 
 /**
  * The page that the window shows until the browser is ready for ours: an empty one in the colour of the theme.
- * The colour stands behind the `#`, because the browser remembers the window's place by all that is before it.
+ * Before it stands, the window is called by its address, as far as the `?`, and by that the browser also remembers the
+ * window's place. So the address is only a name, and `script` does the rest.
  */
-export function firstPage(title: string, colour: string | null): { address: string; placementKey: string } {
-  const name = title.replace(/[^\p{L}\p{N} _-]/gu, '');
-  // The key may hold no dot: the browser would take it for a path through its settings.
-  const content =
-    `text/html,<title>${encodeURIComponent(name)}</title>` +
-    '<style>html{color-scheme:light dark;background:light-dark(white,rgb(29 28 26))}</style>' +
-    "<script>document['documentElement']['style']['background']=decodeURIComponent(location['hash']['slice'](1))</script>";
+export function firstPage(title: string, colour: string | null) {
+  const name = encodeURIComponent(title.replace(/[^\p{L}\p{N} _-]/gu, ''));
+  const address = `data:${name}?,`;
   return {
-    address: `data:${content}${colour ? `#${encodeURIComponent(colour)}` : ''}`,
-    placementKey: `_${content}`,
+    address,
+    placementKey: `_${name}`,
+    script: `if (location.href === '${address}')
+      new MutationObserver((_, observer) => {
+        if (!document.head) return;
+        observer.disconnect();
+        document.title = ${JSON.stringify(title)};
+        const { style } = document.documentElement;
+        style.colorScheme = 'light dark';
+        style.background = 'light-dark(white, rgb(29 28 26))';
+        style.background = ${JSON.stringify(colour ?? '')} || style.background;
+      }).observe(document, { childList: true, subtree: true });`,
   };
 }
 

@@ -29,6 +29,8 @@ export interface Host {
 interface HostOptions {
   program: string;
   flags: string[];
+  /** For the page that the window begins with. */
+  firstScript: string;
   interfaceFolder: string;
   onErrorOutput(text: string): void;
   /** The page, or something in it, wanted to go to that address or to open it in a new window. */
@@ -153,6 +155,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const answers = Promise.all([
     page.prepare('Runtime.evaluate', { expression: '"fromBase64" in Uint8Array' }),
     page.prepare('Page.enable'),
+    page.prepare('Page.addScriptToEvaluateOnNewDocument', { source: options.firstScript }),
     page.prepare('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.prepare('Runtime.enable'),
     page.prepare('Log.enable'),

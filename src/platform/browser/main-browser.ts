@@ -54,7 +54,7 @@ async function startOnce(options: MainBrowserOptions): Promise<Host> {
   const leftover = leftoverBrowser(profile);
   if (leftover) await leftoverEnded(leftover, profile);
   const look = lastLook(options.userData);
-  const { address, placementKey } = firstPage(options.shape.title, look.colour);
+  const { address, placementKey, script } = firstPage(options.shape.title, look.colour);
   prepareProfile(profile, placementKey, firstPlacement(options.shape));
   const flags = browserFlags({
     profile,
@@ -65,7 +65,8 @@ async function startOnce(options: MainBrowserOptions): Promise<Host> {
     platform: process.platform,
     root: process.getuid?.() === 0,
   });
-  const start = (...more: string[]) => startHost({ ...options, program, flags: [...more, ...flags] });
+  const start = (...more: string[]) =>
+    startHost({ ...options, program, flags: [...more, ...flags], firstScript: script });
   if (options.headless || options.switches.has('ozone-platform') || !belongsOnX(process.platform, process.env))
     return start();
   try {
