@@ -111,7 +111,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
   if (backgroundClosed) return null;
   // With models at hand, the line in the composer already says that none is chosen.
   const isToldBelow = readiness.code === 'NO_ACTIVE_MODEL' && model.hasReadyModels;
-  const lacksModel = mode === 'local' && (readiness.code === 'NO_ACTIVE_MODEL' || readiness.unconfigured);
+  const isUnconfigured = readiness.unconfigured && !state.usage?.choosesItself;
+  const lacksModel = mode === 'local' && (readiness.code === 'NO_ACTIVE_MODEL' || isUnconfigured);
   const empty = <ChatEmptyState onOpenWorkScenarios={(scenarioId) => props.onOpenWorkScenarios?.(runId, scenarioId)} />;
   const conversation = (
     <FileDropArea className="chat" onFiles={(files) => composer.current?.addFiles(files)}>

@@ -70,7 +70,11 @@ function countUsage(tab: Tab, turn: ChatTurn | null, payload: Payload, failed: b
   const { options, routeOfTurn } = tab;
   const sameRoute = turn !== null && routeOfTurn.get(turn) === dashboardClientRouteIdentity(options);
   const rows = options.transcript.rows();
-  options.setUsage((before) => addTurnUsage(before, usage, rows, sameRoute));
+  const choosesItself = sameRoute && !options.model.trim() && !failed && usage !== null;
+  options.setUsage((before) => ({
+    ...addTurnUsage(before, usage, rows, sameRoute),
+    ...(choosesItself && { choosesItself }),
+  }));
 }
 
 function lastBubbleOf(rows: Rows, turn: ChatTurn | null): string | undefined {

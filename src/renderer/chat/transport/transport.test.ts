@@ -44,6 +44,18 @@ test('a first message opens a conversation, streams its answer and ends', async 
 });
 
 test.each([
+  ['the engine’s own', '', { input: 100, output: 20 }, true],
+  ['none: the engine’s word that there is none', '', { input: 0, output: 0 }, undefined],
+  ['the chosen one', 'm1', { input: 100, output: 20 }, undefined],
+])('whether the engine chooses a model by itself, after an answer of %s', async (_, model, usage, expected) => {
+  const chat = openPage(model ? { model } : { provider: 'auto', model, baseUrl: '' });
+  await chat.send('Hi');
+  start('t1');
+  complete('t1', 'Hello', { usage });
+  expect(chat.page.usage?.choosesItself).toBe(expected);
+});
+
+test.each([
   ['nothing at all', () => {}, {}, true],
   ['thoughts alone', () => engine.say('reasoning.delta', { text: 'Hm' }), {}, true],
   ['not: a step', () => engine.say('tool.start', { tool_id: 'c', name: 'terminal' }), {}, false],

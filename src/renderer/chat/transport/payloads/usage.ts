@@ -16,6 +16,8 @@ export interface ChatUsage {
   contextWindowTokens?: number;
   /** The window's size is a guess of the engine's. */
   contextWindowFallback?: true;
+  /** A turn that was sent without a model had an answer of one: the engine has found a key, and chosen by itself. */
+  choosesItself?: true;
 }
 
 /** What one turn reports. */
