@@ -1,5 +1,5 @@
 /** The licences of all that a package holds, in one text. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from '../build.ts';
 
@@ -16,15 +16,18 @@ const LISTS = ['interface/licenses.json', 'main/licenses.json', 'licenses.json']
 /** What it doesn't name: a font, what stays outside the bundles, and what is in a worker's. */
 const UNLISTED = ['@fontsource/manrope', 'ws', '@napi-rs/keyring', 'shiki'];
 
-/** That of this machine's Node; the package of the one for Windows has none. */
-const NODE = `node_modules/node/node_modules/node-${process.platform}-${process.arch}/LICENSE`;
+/** That of this machine's Node; the package of the one for Windows has none. `setup.mjs` puts it into the first place. */
+const NODE = ['', `node_modules/node-${process.platform}-${process.arch}`]
+  .map((folder) => join(root, 'node_modules/node', folder, 'LICENSE'))
+  .find(existsSync);
 
 /** `code` holds the bundles, `native` names the folders of that system's packages. */
 export function licensesOf(code: string, native: string[]): string {
+  if (!NODE) throw new Error("Node's licence is missing. Remove the folder node_modules, and start this again.");
   const unlisted = new Set<string>();
   for (const name of UNLISTED) addWithDependencies(name, unlisted);
   const parts: Licensed[] = [
-    { name: 'Node.js', version: process.versions.node, text: readFileSync(join(root, NODE), 'utf8') },
+    { name: 'Node.js', version: process.versions.node, text: readFileSync(NODE, 'utf8') },
     ...[...[...unlisted].map(folderOf), ...native].map(licensedIn),
     ...LISTS.flatMap((list): Licensed[] => JSON.parse(readFileSync(join(code, list), 'utf8'))),
   ];
