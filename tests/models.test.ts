@@ -61,6 +61,10 @@ async function makeDefault(page: Page, name: string) {
   await page.locator('.model-list .row', { hasText: name }).getByRole('button', { name: '默认模型' }).click();
 }
 
+/** Asked of its record alone: one that is asked for answers is at work, and isn't replaced. */
+const gatewayFollows = (before: number) =>
+  expect.poll(async () => JSON.parse(await read('gateway.pid').catch(() => '{}')).pid ?? before).not.toBe(before);
+
 async function gateway() {
   const key = (await app.page.evaluate(() => ostrelAPI.getEnv())).API_SERVER_KEY;
   const answer = await fetch(`http://127.0.0.1:${user.apiPort}/v1/chat/completions`, {
@@ -109,6 +113,8 @@ test('a default is proved on the engine; the gateway is replaced for another end
   expect(await read('logs/agent.log')).toMatch(
     /opened: source=desktop-model-switch-probe model=second[\s\S]*closed: source=desktop-model-switch-probe/,
   );
+  await gatewayFollows(before.pid);
+  await expect.poll(() => page.evaluate(() => ostrelAPI.isGatewayStopped())).toBe(false);
   const after = await gateway();
   expect([before.model, after.model, after.pid === before.pid]).toEqual(['practice', 'second', false]);
   expect(await shown(page, '.chat').getByText('For real answers').count()).toBe(1);
@@ -131,14 +137,7 @@ test('a key is stored at once, and the processes are renewed when the running an
   await stop.waitFor({ state: 'detached' });
   expect(await shown(page, '.chat').innerText()).toContain('1 2 3 4 5 6');
 
-  await expect
-    .poll(() =>
-      gateway().then(
-        ({ pid }) => pid !== before.pid,
-        () => false,
-      ),
-    )
-    .toBe(true);
+  await gatewayFollows(before.pid);
   await say(page, 'After the key');
   await answerOf(page, 'third').waitFor();
 });
