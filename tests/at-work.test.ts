@@ -1,29 +1,23 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { root } from '../scripts/build.ts';
 import { type Application, createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
 import { onWindows } from './on-windows.ts';
+import { startPracticeModel } from './practice-model.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
 const servers: ChildProcess[] = [];
 let [first, second] = ['', ''];
 
-async function startPracticeModel(): Promise<string> {
-  const server = spawn(process.execPath, [join(root, 'peers/model/server.ts'), '--port', '0']);
-  servers.push(server);
-  return String(await once(server.stdout, 'data')).trim();
-}
-
 beforeAll(async () => {
   user = await createUser();
-  [first, second] = await Promise.all([startPracticeModel(), startPracticeModel()]);
+  [first, second] = await Promise.all([startPracticeModel(servers), startPracticeModel(servers)]);
   await mkdir(join(user.home, 'profiles/work'), { recursive: true });
   const model = `model: {provider: custom, default: practice, base_url: "${first}"}\n`;
   await writeFile(join(user.home, 'config.yaml'), model);

@@ -1,12 +1,11 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import type { ChildProcess } from 'node:child_process';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { root } from '../scripts/build.ts';
 import { type Application, createUser } from './application.ts';
 import { engineProcessesIn } from './machine.ts';
+import { startPracticeModel } from './practice-model.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
@@ -25,15 +24,9 @@ custom_providers:
   - {name: Third, model: third, base_url: "${second}"}
 `;
 
-async function startPracticeModel(): Promise<string> {
-  const server = spawn(process.execPath, [join(root, 'peers/model/server.ts'), '--port', '0']);
-  servers.push(server);
-  return String(await once(server.stdout, 'data')).trim();
-}
-
 beforeAll(async () => {
   user = await createUser();
-  [first, second] = await Promise.all([startPracticeModel(), startPracticeModel()]);
+  [first, second] = await Promise.all([startPracticeModel(servers), startPracticeModel(servers)]);
   await mkdir(user.home, { recursive: true });
   await writeFile(join(user.home, 'config.yaml'), config('practice', first));
   app = await user.start();

@@ -1,21 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import type { ChildProcess } from 'node:child_process';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { root } from '../scripts/build.ts';
 import { type Application, createUser } from './application.ts';
+import { startPracticeModel } from './practice-model.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
 let app: Application;
 const servers: ChildProcess[] = [];
 let [first, second] = ['', ''];
-
-async function startPracticeModel(): Promise<string> {
-  const server = spawn(process.execPath, [join(root, 'peers/model/server.ts'), '--port', '0']);
-  servers.push(server);
-  return String(await once(server.stdout, 'data')).trim();
-}
 
 /** With a browser that only notes what it is asked to open. */
 async function start() {
@@ -27,7 +20,7 @@ async function start() {
 
 beforeAll(async () => {
   user = await createUser();
-  [first, second] = await Promise.all([startPracticeModel(), startPracticeModel()]);
+  [first, second] = await Promise.all([startPracticeModel(servers), startPracticeModel(servers)]);
   await mkdir(user.home, { recursive: true });
   await writeFile(join(user.home, '.env'), `QWEN_BASE_URL=${first}\n`);
   await start();
