@@ -53,8 +53,9 @@ async function chats(page: Page, name: string) {
     await field().fill(text);
     await field().press('Enter');
   };
+  const ended = () => page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
   const openAgain = async () => {
-    await page.getByRole('button', { name: '停止', exact: true }).waitFor({ state: 'detached' });
+    await ended();
     await page.keyboard.press('Control+w');
     await page.getByRole('tab', { name }).waitFor({ state: 'detached' });
     await page.getByRole('navigation').getByText(name).click();
@@ -73,6 +74,8 @@ async function chats(page: Page, name: string) {
   await openAgain();
   await say('Still there?');
   await answers('This is practice, the', 2);
+  // Said into an answer, the next words would be answered by its model.
+  await ended();
 
   await page.locator('.model-trigger').filter({ visible: true }).click();
   await page

@@ -226,9 +226,11 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await press('挂断');
     await page.waitForTimeout(1000);
     await press('Tea');
-    await expect
-      .poll(() => stored("(display_kind LIKE 'realtime_voice%' OR role = 'tool')", 'id'))
-      .toEqual(['{"answer": "Tea"}', 'One for the list.', 'Two for the list. Let me think.']);
+    // How many rows the words make depends on the pauses between them.
+    await expect.poll(() => storedSpeech().join('')).toBe('One for the list.Two for the list. Let me think.');
+    const rows = stored('true', 'id');
+    const question = stored("role = 'assistant' AND tool_calls IS NOT NULL", 'id').at(-1);
+    expect(rows[rows.lastIndexOf(question) + 1]).toBe('{"answer": "Tea"}');
     await ended();
   });
 
