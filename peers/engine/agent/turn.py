@@ -78,19 +78,20 @@ class Turn:
         return said
 
     async def _answer(self) -> None:
-        script = self.prompt.answer or scripted.find(self.prompt.text)
-        while script:
-            await script(self)
+        scene = self.prompt.answer or scripted.find(self.prompt.text)
+        while True:
+            if scene:
+                await scene(self)
+            elif self.session.route.model:
+                await self._ask_model()
+            else:
+                self.say(NO_MODEL)
             if not self.steered:
                 return
             # A scene plays to its end; what the user said meanwhile is answered after it.
-            if self.text:
+            if scene and self.text:
                 self.say("\n\n")
-            script = scripted.find(self._heed())
-        if not self.session.route.model:
-            self.say(NO_MODEL)
-        else:
-            await self._ask_model()
+            scene = scripted.find(self._heed())
 
     async def _ask_model(self) -> None:
         session = self.session
@@ -104,9 +105,6 @@ class Turn:
                     self.think(delta.get("reasoning_content") or delta.get("reasoning") or "")
                     self.say(delta.get("content") or "")
                 self._count(piece.get("usage") or {})
-        if self.steered:
-            self._heed()
-            await self._ask_model()
 
     def _count(self, usage: dict) -> None:
         if usage:
