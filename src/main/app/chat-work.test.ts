@@ -12,15 +12,15 @@ function page() {
 function chatWork() {
   const state = { refused: false };
   const work = createChatWork({ refused: () => state.refused });
-  const begin = work.handlers['chat-activity-begin'] as FromPage<[unknown], boolean>;
+  const begin = work.handlers['chat-activity-begin'] as FromPage<[unknown], Promise<boolean>>;
   const end = work.handlers['chat-activity-end'] as FromPage<[unknown], void>;
   return { ...work, begin, end, state };
 }
 
-test('each answer counts once for its page, until it ends or the page is gone', () => {
+test('each answer counts once for its page, until it ends or the page is gone', async () => {
   const { begin, end, count } = chatWork();
   const [one, other] = [page(), page()];
-  expect(begin.fromPage(one.caller, 'run')).toBe(true);
+  expect(await begin.fromPage(one.caller, 'run')).toBe(true);
   void begin.fromPage(one.caller, 'run');
   void begin.fromPage(other.caller, 'run');
   expect(count()).toBe(2);
@@ -36,14 +36,14 @@ test.each([
   ['x'.repeat(201), false],
   [undefined, false],
   ['x'.repeat(200), true],
-])('a run named %s', (run, taken) => {
+])('a run named %s', async (run, taken) => {
   const { begin, count } = chatWork();
-  expect(begin.fromPage(page().caller, run)).toBe(taken);
+  expect(await begin.fromPage(page().caller, run)).toBe(taken);
   expect(count()).toBe(taken ? 1 : 0);
 });
 
-test('no answer begins while the engine is replaced', () => {
+test('no answer begins while the engine is replaced', async () => {
   const { begin, state } = chatWork();
   state.refused = true;
-  expect(begin.fromPage(page().caller, 'run')).toBe(false);
+  expect(await begin.fromPage(page().caller, 'run')).toBe(false);
 });

@@ -5,6 +5,8 @@ import type { AppWindow, Caller } from '../../platform/types.ts';
 interface ChatWorkParts {
   /** While the login, the data root or the engine is being changed, no answer may begin. */
   refused(): boolean;
+  /** No message goes to an engine that is just being replaced: it waits for the next one. */
+  whenMayBeSent?(): Promise<void>;
   /** How many turns the main process itself is carrying. */
   pendingSends?(): number;
   /** An answer has ended: what waited for that may go on. */
@@ -12,7 +14,12 @@ interface ChatWorkParts {
 }
 
 /** Which answers are running in the window, so that nothing changes the ground under them. */
-export function createChatWork({ refused, pendingSends = () => 0, ended }: ChatWorkParts) {
+export function createChatWork({
+  refused,
+  whenMayBeSent = async () => {},
+  pendingSends = () => 0,
+  ended,
+}: ChatWorkParts) {
   const running = new Map<AppWindow, Set<string>>();
   const watched = new WeakSet<AppWindow>();
 
@@ -31,10 +38,11 @@ export function createChatWork({ refused, pendingSends = () => 0, ended }: ChatW
   > = {
     'is-chat-at-work': () => count() > 0,
     'chat-activity-begin': {
-      fromPage({ window }: Caller, runId: unknown) {
+      async fromPage({ window }: Caller, runId: unknown) {
         if (typeof runId !== 'string' || runId === '' || runId.length > 200 || refused()) return false;
         watch(window);
         running.set(window, (running.get(window) ?? new Set()).add(runId));
+        await whenMayBeSent();
         return true;
       },
     },

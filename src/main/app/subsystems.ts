@@ -142,6 +142,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   });
   const chatWork = createChatWork({
     refused: () => engineIsChanging() || rootTransition.admitting || boxes.isAdopting(),
+    whenMayBeSent: dashboards.whenMayBeSent,
     pendingSends: chatRuns.pendingSends,
     ended: boxes.notifyReplyEnded,
   });

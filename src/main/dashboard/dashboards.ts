@@ -2,6 +2,7 @@ import { givenRelayTokenIsStale, injectDashboardRuntimeSnapshot } from '../cloud
 import { privateServerClients } from '../gateway/index.ts';
 import { createWorkQuestion } from '../processes/index.ts';
 import { createDashboardActivity } from './activity/index.ts';
+import { createClosedDoor } from './closed-door.ts';
 import { createFirstSubmit } from './first-submit/index.ts';
 import { isCurrentDashboard } from './identity.ts';
 import { endLeftoverServers } from './leftover.ts';
@@ -24,6 +25,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
   let closing: Promise<{ clean: boolean }> | undefined;
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
   const activity = createDashboardActivity(registry);
+  const messages = createClosedDoor();
   const isServerAtWork = createWorkQuestion(activity.isServerAtWork);
   const { stopPrivateServersOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
   const start = createDashboardStart({
@@ -32,6 +34,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     endServer,
     closing: () => closing !== undefined,
     isServerAtWork,
+    whileNoneIsSent: messages.whileClosed,
     prepareFirstSubmit,
     relayTokenArrived,
   });
@@ -78,6 +81,10 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     isPrivateServerAtWork: createWorkQuestion(
       async (profile) => (await privateServerClients.get(profile)?.hasObservedActivity()) === true,
     ),
+    /** For whoever ends a chats' server that is idle, from the last question on. */
+    whileNoneIsSent: messages.whileClosed,
+    /** A message that goes now meets no server that is just being ended. */
+    whenMayBeSent: messages.whenOpen,
     dashboardProfilesNeedingRelayRestart,
     /** Whether the profile's server was given another token than the present one. */
     hasOldRelayToken: (profile: string) => givenRelayTokenIsStale(registry.live(profile)?.givenRelayToken),

@@ -30,6 +30,7 @@ import {
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import { captureRootLease, type RootLease } from '../roots/index.ts';
+import type { ClosedDoor } from './closed-door.ts';
 import { getFreePort } from './free-port.ts';
 import { type LaunchParts, launchDashboard } from './launch.ts';
 import { unsupportedReasonForLocalSpawn } from './program.ts';
@@ -42,6 +43,8 @@ export interface StartParts extends LaunchParts {
   closing(): boolean;
   /** Whether the profile's server is; one that doesn't say counts as such for a while. */
   isServerAtWork(profile: string): Promise<boolean>;
+  /** Lets no message through to a server that is about to end. */
+  whileNoneIsSent: ClosedDoor['whileClosed'];
   /** A start has got the token that was missing; gateways may still go without. */
   relayTokenArrived?(): void;
 }
@@ -144,9 +147,14 @@ export function createDashboardStart(parts: StartParts) {
         return asItIs;
       }
       if (await parts.isServerAtWork(key)) return serves ? asItIs : refused(SERVER_AT_WORK);
+      const ended = await parts.whileNoneIsSent(async () => {
+        if ((await parts.isServerAtWork(key)) || !current()) return;
+        logRestart(key, present, wanted.runtimeIdentity, override);
+        return parts.endServer(present);
+      });
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
-      logRestart(key, present, wanted.runtimeIdentity, override);
-      if (!(await parts.endServer(present)).clean) {
+      if (!ended) return serves ? asItIs : refused(SERVER_AT_WORK);
+      if (!ended.clean) {
         return { ...refused('Dashboard model credentials did not stop cleanly. Restart Quorvel.'), logPath };
       }
       registry.remove(key, present);

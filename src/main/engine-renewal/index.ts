@@ -57,9 +57,10 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
         lease.release();
       }
     };
+  const renewChats = renewing((profile) => dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }));
   const chats = createRenewals({
     isAtWork: dashboards.isDashboardAtWork,
-    renew: renewing((profile) => dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile })),
+    renew: (profile, isIdle) => dashboards.whileNoneIsSent(() => renewChats(profile, isIdle)),
   });
   const privateServers = createRenewals({
     isAtWork: async (profile) => isCarryingTurn(profile) || dashboards.isPrivateServerAtWork(profile),

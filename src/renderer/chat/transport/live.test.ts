@@ -106,6 +106,14 @@ test('the conversation goes on after a crash of the engine and after the loss of
   expect(chat.options().ostrelSessionId).toBe(ostrelSessionId);
 });
 
+test('an engine that is replaced before the prompt leaves: the next one gets it', async () => {
+  const onBeforeWorkSubmit = vi.fn(async () => {}).mockImplementationOnce(() => engine.kill());
+  const chat = openPage({ onBeforeWorkSubmit });
+  await chat.send('!think');
+  await reads(chat, 'user !think', 'thought First I look at what is asked. Then I answer.', 'agent Done thinking.');
+  await rests(chat);
+});
+
 test('the agent asks, and goes on with the answer', async () => {
   const chat = openPage();
   await chat.send('!clarify');

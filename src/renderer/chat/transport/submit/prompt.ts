@@ -37,10 +37,27 @@ interface Way {
   isCurrent(): boolean;
 }
 
-/** Takes one prompt to the engine, step by step, and ends with its receipt. Any step may throw to keep it back. */
+/**
+ * Takes one prompt to the engine, and ends with its receipt. An idle engine of this machine may be replaced before the
+ * prompt leaves: then the next one gets it.
+ */
 export async function submitPrompt(tab: Tab, connection: Connection, prompt: Prompt): Promise<void> {
-  const { identity } = tab;
+  const { identity, options } = tab;
   const client = await connection.ensure('prompt');
+  try {
+    await submitTo(client, tab, connection, prompt);
+  } catch (error) {
+    const isStill = identity === tab.identity && options.profile === tab.options.profile && !connection.client;
+    const isHere = options.connectionMode === 'local' && tab.options.connectionMode === 'local';
+    const wasReplaced = isStill && isHere && !client.connected && prompt.stage === 'preparing';
+    if (!wasReplaced || prompt.turn.status !== 'running') throw error;
+    await submitTo(await connection.ensure('prompt'), tab, connection, prompt);
+  }
+}
+
+/** Goes step by step. Any may throw to keep the prompt back. */
+async function submitTo(client: DashboardSocket, tab: Tab, connection: Connection, prompt: Prompt): Promise<void> {
+  const { identity } = tab;
   const isCurrent = () => identity === tab.identity && client === connection.client;
   const way: Way = { tab, connection, client, prompt, isCurrent };
   assertWanted(way);
