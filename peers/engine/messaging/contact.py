@@ -1,8 +1,6 @@
 """The command `message`: somebody writes to the bot, and this is what it answers."""
-import asyncio
-
 from agent import unattended
-from ostrel_cli import json_file
+from ostrel_cli import gateway, json_file
 from ostrel_cli.config import NAME, Profile
 from ostrel_cli.config import profile as find_profile
 
@@ -10,15 +8,21 @@ from . import pairing, platforms
 
 
 def message(profile: Profile, platform: str, user_id: str, text: str, user_name: str) -> str:
+    """Plays the platform, which hands the message to the gateway: answering is work of that process."""
     if not _is_connected(profile, platform):
         raise RuntimeError(_where_connected(profile, platform))
+    written = {"user_id": user_id, "user_name": user_name, "text": text}
+    return gateway.post(profile, f"/api/messaging/platforms/{platform}/message", written)["answer"]
+
+
+async def answer(profile: Profile, platform: str, user_id: str, text: str, user_name: str) -> str:
     if not _may_talk(profile, platform, user_id):
         platforms.send(profile, platform, user_id, "(a pairing code)")  # which belongs in no log
         code = pairing.request(profile, platform, user_id, user_name)
         return f"I don't know you yet. Give my owner this pairing code: {code}"
-    answer = _ask_agent(profile, platform, user_id, text)
-    platforms.send(profile, platform, user_id, answer)
-    return answer
+    reply = await _ask_agent(profile, platform, user_id, text)
+    platforms.send(profile, platform, user_id, reply)
+    return reply
 
 
 def _is_connected(profile: Profile, platform: str) -> bool:
@@ -40,10 +44,10 @@ def _may_talk(profile: Profile, platform: str, user_id: str) -> bool:
     return bool(user_id) and user_id in (*map(str.strip, listed), *paired)
 
 
-def _ask_agent(profile: Profile, platform: str, user_id: str, text: str) -> str:
+async def _ask_agent(profile: Profile, platform: str, user_id: str, text: str) -> str:
     """Each contact has one conversation."""
     file, contact = profile.home / "contacts.json", f"{platform}:{user_id}"
-    outcome = asyncio.run(unattended.answer(profile, platform, text, stored_id=json_file.read(file, {}).get(contact, "")))
+    outcome = await unattended.answer(profile, platform, text, stored_id=json_file.read(file, {}).get(contact, ""))
     with json_file.changing(file, {}) as conversations:
         conversations[contact] = outcome.stored_id
     return outcome.error or outcome.text

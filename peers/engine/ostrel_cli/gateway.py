@@ -7,10 +7,12 @@ import urllib.request
 
 import psutil
 
-from . import config, switches
+from . import config, json_file, switches
 from ._subprocess_compat import start_engine
 from .config import Profile, profile
 from .serving import serve
+
+DIRECT = urllib.request.build_opener(urllib.request.ProxyHandler({}))  # past any proxy
 
 
 def run() -> int:
@@ -55,14 +57,23 @@ def end(home) -> None:
         pass  # there is none
 
 
+def post(own: Profile, path: str, body: dict) -> dict:
+    """Asks the running gateway, by the port and the key that it was started with."""
+    given = psutil.Process(json_file.read(own.home / "gateway_state.json", {})["pid"]).environ()
+    os.environ.update({name: value for name, value in given.items() if name.startswith("API_SERVER_")})
+    request = urllib.request.Request(f"http://127.0.0.1:{_port(own)}{path}", json.dumps(body).encode(), {
+        "Authorization": f"Bearer {own.variable('API_SERVER_KEY')}", "Content-Type": "application/json"})
+    with DIRECT.open(request) as answer:
+        return json.load(answer)
+
+
 def restart() -> int:
     own = profile()
     end(own.home)
     start_engine([*own.words, "gateway"])
-    direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
     for _ in range(250):
         try:
-            with direct.open(f"http://127.0.0.1:{_port(own)}/health", timeout=2):
+            with DIRECT.open(f"http://127.0.0.1:{_port(own)}/health", timeout=2):
                 return 0
         except OSError:  # not yet
             time.sleep(0.1)

@@ -2,7 +2,7 @@
 from fastapi import APIRouter, Body, HTTPException
 
 from agent.route import shared
-from messaging import platforms
+from messaging import contact, platforms
 
 from .config import Profile, profile as find_profile
 from .config_file import set_fields
@@ -62,3 +62,9 @@ def test(platform_id: str, profile: str = "") -> dict:
     state = ("needsSetup" if not record["configured"] else "disabled" if not record["enabled"]
              else record["state"] or ("ready" if record["gateway_running"] else "configured"))
     return {"ok": state == "connected", "state": state, "message": record["error_message"]}
+
+
+@router.post("/{platform_id}/message")
+async def message(platform_id: str, written: dict = Body()) -> dict:
+    """From the platform, which the command `message` plays."""
+    return {"answer": await contact.answer(find_profile(), platform_id, **written)}
