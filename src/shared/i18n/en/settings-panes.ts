@@ -28,7 +28,7 @@ export const settingsPanesEn = {
   backupPartly: 'Backup created, but not of every profile:',
   importQuestion: {
     title: 'Import this backup?',
-    text: 'The conversations, settings, skills and memory in <b>{{name}}</b> take the place of what its profiles have here. Their running answers are stopped.',
+    text: 'The conversations, settings, skills and memory in <b>{{name}}</b> take the place of what its profiles have here. A profile that is at work stays as it is.',
     textAdded: 'The profiles in <b>{{name}}</b> are added. Those that are here stay as they are.',
     replaced: 'Replaced',
     added: 'Added',

@@ -27,7 +27,7 @@ export const settingsPanesZh = {
   backupPartly: '备份已创建，但未包含以下档案：',
   importQuestion: {
     title: '导入这份备份？',
-    text: '<b>{{name}}</b> 中的对话、设置、技能和记忆将取代其中各档案在本机的内容，它们正在进行的回答会停止。',
+    text: '<b>{{name}}</b> 中的对话、设置、技能和记忆将取代其中各档案在本机的内容；正在工作的档案保持原样。',
     textAdded: '<b>{{name}}</b> 中的档案将添加到本机，现有档案保持不变。',
     replaced: '替换',
     added: '新增',
