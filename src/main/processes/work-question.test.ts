@@ -21,6 +21,13 @@ test('silence counts as work for a minute, and a refusal always', async () => {
   // Two moments of silence an hour apart are no hour of silence.
   expect(await after(3_600_000)).toBe(true);
 
+  // Looking for the process and waiting for its answer takes time, too.
+  ask.mockImplementation(async () => {
+    now += 7000;
+    throw new Error('no answer');
+  });
+  expect(await wait()).toContain(false);
+
   ask.mockRejectedValue(new Error('unavailable', { cause: new AnswerRefusedError('401') }));
   expect(await wait()).not.toContain(false);
 });

@@ -17,6 +17,7 @@ export function createWorkQuestion(ask: (profile: string) => Promise<boolean>, n
   const silent = new Map<string, { since: number; last: number }>();
 
   return async function isAtWork(profile: string): Promise<boolean> {
+    const asked = now(); // waiting for a silent process is no pause between two questions
     try {
       const works = await ask(profile);
       silent.delete(profile);
@@ -25,7 +26,7 @@ export function createWorkQuestion(ask: (profile: string) => Promise<boolean>, n
       if (isRefusal(error)) return true;
       const last = now();
       const earlier = silent.get(profile);
-      const since = earlier && last - earlier.last < FORGOTTEN_AFTER_MS ? earlier.since : last;
+      const since = earlier && asked - earlier.last < FORGOTTEN_AFTER_MS ? earlier.since : last;
       silent.set(profile, { since, last });
       return last - since < HUNG_AFTER_MS;
     }
