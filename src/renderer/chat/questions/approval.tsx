@@ -62,7 +62,7 @@ export function Approval({ request: { id, steps, unreached }, sight, onApprove, 
       </div>
       {unreached && (
         <p className="error" role="alert">
-          {t('chat.clarify.error')}
+          {t(unreached === 'unseen' ? 'chat.mayAsk' : 'chat.clarify.error')}
         </p>
       )}
     </section>

@@ -241,6 +241,7 @@ test('after a lost line nothing is allowed while a step that was never shown may
   vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => stored });
   await chat.send('/approve');
   expect(engine.asked('approval.respond')).toEqual([]);
+  expect(chat.transport.view().approval?.unreached).toBe('unseen');
   stored.push({ id: 4, timestamp: 1, kind: 'tool_result', callId: 'unheard', content: '' });
   await chat.send('/approve');
   expect(engine.asked('approval.respond')).toHaveLength(1);

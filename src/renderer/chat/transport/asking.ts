@@ -9,7 +9,7 @@ import { type Payload, stableStringify, textFromPayload, trimmedText } from './p
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
 import { openSessionId, type Tab } from './tab.ts';
-import type { AnswerOutcome, AskedStep } from './types.ts';
+import type { AnswerOutcome, ApprovalRequest, AskedStep } from './types.ts';
 
 /** The agent asks the user something. The next message is the answer to what was asked first. */
 export function askQuestion(tab: Tab, connection: Connection, payload: Payload): void {
@@ -85,19 +85,21 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   // Gone at once: a second press would allow what the agent asks next.
   tab.setAsking({ approval: null, deciding: approval });
   let answered: readonly AskedStep[] = [];
+  let unreached: ApprovalRequest['unreached'] = true;
   try {
     const client = await connection.ensure();
     if (!tab.asking.deciding) throw new Error(t('errors.endUnheard'));
     const mayWaitUnseen = tab.missed !== 'nothing' && (await forgetEndedSteps(tab));
     const { deciding, approval: further } = tab.asking;
     // The engine takes an answer for whatever it asks by now, which the user may not have seen.
-    if (deciding && (further || (mayWaitUnseen && choice === 'once'))) throw new Error(t('chat.clarify.error'));
+    if (mayWaitUnseen && choice === 'once') unreached = 'unseen';
+    if (deciding && (further || unreached === 'unseen')) throw new Error(t('chat.clarify.error'));
     answered = deciding?.steps ?? [];
     await decide(tab, client, answered, choice);
   } catch (error) {
     const { deciding, approval: further } = tab.asking;
     const left = deciding && further ? withSteps(deciding, ...further.steps) : deciding;
-    tab.setAsking({ approval: left ? { ...left, unreached: true } : further, deciding: null });
+    tab.setAsking({ approval: left ? { ...left, unreached } : further, deciding: null });
     throw error;
   }
   if (choice === 'deny') tab.options.transcript.update((rows) => markDenied(rows, answered));

@@ -110,8 +110,8 @@ export interface ApprovalRequest {
   id: string;
   /** The oldest first. */
   steps: readonly AskedStep[];
-  /** An answer didn't get through, and it still waits. */
-  unreached?: boolean;
+  /** An answer didn't get through, and it still waits; or none is given, since a step that was never shown may wait too. */
+  unreached?: true | 'unseen';
 }
 
 export interface AskedStep {
