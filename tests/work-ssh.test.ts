@@ -51,6 +51,13 @@ describe.skipIf(!hasSshd)('jobs, boards and messengers on an SSH host', () => {
       data: [{ title: '--far' }],
     });
     expect(await page.evaluate(() => ostrelAPI.kanbanListTasks())).toMatchObject({ data: [] });
+    const launcher = readFileSync(host.launcher);
+    writeFileSync(host.launcher, '#!/bin/sh\necho "OSError: [Errno 28] No space left on device" >&2\nexit 1\n');
+    expect(await page.evaluate(() => ostrelAPI.kanbanCreateTask({ title: 'Much' }))).toMatchObject({
+      success: false,
+      error: expect.stringContaining('引擎所在机器的磁盘已满'),
+    });
+    writeFileSync(host.launcher, launcher);
 
     const folder = join(host.home, '.clawdbot/kavrin/task-manager');
     const tasks = [

@@ -1,3 +1,4 @@
+import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { stripAnsi } from '../../engine-files/index.ts';
 import { profileKey } from '../../profile-paths/index.ts';
 import { RemoteError, saysUnknownProfile } from '../failure.ts';
@@ -47,9 +48,16 @@ export function engineResult(line: SshLine, result: SshEngineResult | null): Ssh
   return { ok: result.ok, output: stripAnsi(result.output), error: stripAnsi(result.error) };
 }
 
-/** The engine's command line on the host. No shell sees the words. Rejects when it couldn't be run at all. */
-export const sshRunEngine = async (line: SshLine, words: string[], timeoutMs?: number): Promise<SshEngineResult> =>
-  engineResult(line, await line.python(RUN, words, timeoutMs));
+/**
+ * The engine's command line on the host. No shell sees the words. Rejects when it couldn't be run at all, and when the
+ * disk is full there: in the engine's words it would be taken for this computer's.
+ */
+export async function sshRunEngine(line: SshLine, words: string[], timeoutMs?: number): Promise<SshEngineResult> {
+  const result = engineResult(line, await line.python(RUN, words, timeoutMs));
+  const reason = lastLine(result.error);
+  if (!result.ok && FULL_DISK.test(reason)) throw new RemoteError('ssh-failed', { reason });
+  return result;
+}
 
 /** What the command printed; rejects with its last words when it failed. */
 export async function sshEngineOutput(line: SshLine, words: string[], timeoutMs?: number): Promise<string> {
