@@ -17,6 +17,7 @@ test.each<[name: string, rows: SavedModel[], asked: object, expected: boolean | 
     { apiMode: 'chat_completions' },
     true,
   ],
+  ['a model that was saved twice', [row({ apiMode: '' }), row({ supportsVision: undefined })], {}, true],
   ['the relay behind a shipped row', [row({ baseUrl: '', managedEndpoint: 'https://a.example' })], {}, true],
   [
     'the same by its empty address',
@@ -29,7 +30,9 @@ test.each<[name: string, rows: SavedModel[], asked: object, expected: boolean | 
   expect(modelVisionCapabilityFromRecords(rows, { ...route, ...asked })).toBe(expected);
 });
 
-test('two rows that could be meant give no answer', () => {
-  const rows = [row({ apiMode: 'anthropic_messages' }), row({ apiMode: 'chat_completions' })];
+test.each([
+  ['two API modes', [row({ apiMode: 'anthropic_messages' }), row({ apiMode: 'chat_completions' })]],
+  ['two answers', [row({ apiMode: '' }), row({ supportsVision: false })]],
+])('rows with %s give none', (_, rows) => {
   expect(() => modelVisionCapabilityFromRecords(rows, route)).toThrow('vision-capability-ambiguous');
 });

@@ -4,8 +4,8 @@ import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { readModels } from '../model-library/index.ts';
 
 /**
- * Whether the route's model takes images, as its one saved row says; nothing when no row says so.
- * Throws "vision-capability-ambiguous" when several rows could be meant: a guess might send images to nobody.
+ * Whether the route's model takes images, as its saved row says; nothing when no row says so.
+ * Throws "vision-capability-ambiguous" when different rows could be meant: a guess might send images to nobody.
  */
 export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], route: ModelRoute): boolean | undefined {
   const { model, apiMode } = route;
@@ -18,9 +18,11 @@ export function modelVisionCapabilityFromRecords(rows: readonly SavedModel[], ro
     const own = normalizeModelApiMode(row.apiMode);
     return own === '' || own === normalizeModelApiMode(apiMode);
   });
-  if (matching.length > 1) throw new Error('vision-capability-ambiguous');
-  const takesImages = matching[0]?.supportsVision;
-  return typeof takesImages === 'boolean' ? takesImages : undefined;
+  // The library takes an empty API mode for another one than none, so it may hold the same model twice.
+  const modes = new Set(matching.map((row) => normalizeModelApiMode(row.apiMode)));
+  const answers = new Set(matching.map((row) => row.supportsVision).filter((answer) => typeof answer === 'boolean'));
+  if (modes.size > 1 || answers.size > 1) throw new Error('vision-capability-ambiguous');
+  return [...answers][0];
 }
 
 /** The same for the saved models of this machine. */
