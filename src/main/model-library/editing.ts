@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type CheckedRoute, normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import type { SavedModel, SavedModelFields } from '../../shared/models/saved-model.ts';
 import { ifText } from '../../shared/record.ts';
-import { getsOwnKeyOnly } from '../engine-files/index.ts';
+import { getsOwnKeyOnly, isGivenKey } from '../engine-files/index.ts';
 import { refusedChange } from '../shared-files/index.ts';
 import { listBoxModels } from './box-rows.ts';
 import { writeModelsWithContextWindow } from './context-windows/write.ts';
@@ -36,13 +36,20 @@ function withFields(row: SavedModel, fields: EditedFields): SavedModel {
   return next as SavedModel;
 }
 
+/** Whether the row's server gets its own key or none in every profile. One that was saved earlier goes on as it was. */
+function isKeyless(row: SavedModel, profile: string): boolean {
+  const beside = readStoredModels().filter(({ provider }) => provider === row.provider);
+  const isKept = beside.length > 0 ? beside.some(({ keyless }) => keyless) : isGivenKey(row, profile);
+  return isKept || getsOwnKeyOnly(row, profile);
+}
+
 /** Saves a route. One that is saved already keeps all but its vision flag. `profile` is whose window it fills first. */
 export function addModel(asked: NewModel, profile: string): SavedModel {
   const { name, provider, model, supportsVision } = asked;
   const unsaved: SavedModel = { id: randomUUID(), name, provider, model, baseUrl: '', createdAt: Date.now() };
   const added = withFields(unsaved, asked);
   ensureLibrary();
-  if (asked.keyless || getsOwnKeyOnly(added, profile)) added.keyless = true;
+  if (asked.keyless || isKeyless(added, profile)) added.keyless = true;
   const present = readStoredModels().find((row) => libraryIdentity(row) === libraryIdentity(added));
   if (!present) {
     writeModelsWithContextWindow((rows) => [...rows, added], { next: added, profile });
@@ -68,7 +75,7 @@ export function updateModel(id: string, fields: EditedFields, profile: string): 
     delete next.contextWindowAccounts;
     delete next.keyless;
   }
-  if (getsOwnKeyOnly(next, profile)) next.keyless = true;
+  if (isKeyless(next, profile)) next.keyless = true;
   const change = (rows: SavedModel[]) => withRow(rows, next);
   if (isRerouted || fields.contextLength !== undefined)
     writeModelsWithContextWindow(change, { next, previous, profile });

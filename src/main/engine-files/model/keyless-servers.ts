@@ -1,5 +1,5 @@
 import { type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import { customProviderEnvKey, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { isMapping } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from '../settings/config-file.ts';
 import { NO_KEY, withModel } from './personal-binding.ts';
@@ -46,10 +46,22 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
   );
 }
 
+type Server = Omit<ModelRoute, 'model'>;
+
+function boundRow({ provider, baseUrl }: Server, profile?: string) {
+  const row = providerRows(readConfigDocument(profile)).find((it) => isNamed(it, providerNameKey(provider)));
+  return provider.startsWith('custom:') && isAt(row, baseUrl) ? row : undefined;
+}
+
 /** Whether the profile has bound this route's server so that it gets no key but its own. */
-export function getsOwnKeyOnly({ provider, baseUrl }: Omit<ModelRoute, 'model'>, profile?: string): boolean {
-  const name = providerNameKey(provider);
-  const row = providerRows(readConfigDocument(profile)).find((it) => isNamed(it, name));
-  if (!row || !provider.startsWith('custom:') || !isAt(row, baseUrl)) return false;
-  return row.api_key === NO_KEY || (row.key_env === customProviderEnvKey(name) && hasOwnKey(row, profile));
+export function getsOwnKeyOnly(server: Server, profile?: string): boolean {
+  const row = boundRow(server, profile);
+  if (!row) return false;
+  return row.api_key === NO_KEY || (row.key_env === customProviderEnvKey(server.provider) && hasOwnKey(row, profile));
+}
+
+/** Whether the profile names a key for this route's server, which is none of a known vendor's. */
+export function isGivenKey(server: Server, profile?: string): boolean {
+  const row = boundRow(server, profile);
+  return isOwnServer(server.baseUrl) && Boolean(row?.api_key || row?.key_env);
 }
