@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { getModelConfig, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
-import { addModel, keepKeysFromStrangers } from '../model-library/index.ts';
+import { addModel, keepKeysFromStrangers, updateModel } from '../model-library/index.ts';
 import { useTestProfile } from '../models/profile.fixture.ts';
 import { followDeepSeekKey, savePersonalProvider } from './credentials.ts';
 
@@ -112,4 +112,25 @@ test('a key that another agent has in a vault isn’t taken for missing before t
   const before = readConfigDocument('work');
   savePersonalProvider({ provider: 'custom:lab', baseUrl, model: 'm', key: 'sk-lab' }, 'default', PROFILES);
   expect([keyFor(baseUrl, 'default'), readConfigDocument('work')]).toEqual(['sk-lab', before]);
+});
+
+test('a server that the user has written down keeps its key for another model, and gets no other agent’s', () => {
+  const rows = [
+    { name: 'Lab', base_url: urlOf('lab'), model: 'm', key_env: 'LAB_KEY' },
+    { name: 'Line', base_url: urlOf('line'), model: 'm', api_key: 'sk-line' },
+  ];
+  home.write('config.yaml', JSON.stringify({ custom_providers: rows }));
+  home.write('.env', 'LAB_KEY=sk-lab\nCOM_API_KEY=other\n');
+  home.write('profiles/work/config.yaml', '');
+  for (const name of ['lab', 'line']) {
+    const { provider } = save(name);
+    const { id } = addModel({ name, provider, baseUrl: urlOf(name), model: 'n' }, 'default');
+    updateModel(id, { model: 'o' }, 'default');
+  }
+  keepKeysFromStrangers('work');
+  expect(keysFor('lab', 'line')).toEqual([
+    ['sk-lab', 'sk-line'],
+    ['no-key-required', 'no-key-required'],
+  ]);
+  expect(JSON.stringify(readConfigDocument())).not.toContain('COM_API_KEY'); // The field of the key would show it.
 });

@@ -20,7 +20,7 @@ import {
 } from '../../shared-files/index.ts';
 import { certainSecretMap } from '../keys/command-secrets.ts';
 import { getSecret } from '../keys/secrets.ts';
-import { isNamed, nameForServer } from './server-names.ts';
+import { isAt, isNamed, nameForServer } from './server-names.ts';
 
 /** With this as its key the engine looks for no other. Without any it would try the general ones. */
 export const NO_KEY = 'no-key-required';
@@ -58,11 +58,13 @@ export function planPersonalBinding(
   if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 
   const isOwn = isOwnServer(input.baseUrl);
+  const ownRows = rows.filter((row) => !boxKeys.some((key) => isNamed(row, key)));
   const wish = input.provider === 'custom' ? undefined : input.provider;
   const name =
     wish && !(isOwn && !wish.startsWith('custom:'))
       ? providerNameKey(wish)
-      : nameForServer(input.baseUrl, { profiles, taken: boxKeys, profile: profileKey(profile), wish });
+      : (nameWithKey(ownRows, input, profile) ??
+        nameForServer(input.baseUrl, { profiles, taken: boxKeys, profile: profileKey(profile), wish }));
   if (!name) throw refusedChange('providerNameMissing');
   const named = rows.filter((row) => isNamed(row, name));
   if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
@@ -105,10 +107,26 @@ function keyInUse(
   const variable =
     typeof row.key_env === 'string' && row.key_env
       ? personalCredentialSlot(row.key_env)
-      : (row.api_key === NO_KEY ? personalEnvKeyForUrl : envKeyForCustomProvider)(name, baseUrl);
+      : (row.api_key ? personalEnvKeyForUrl : envKeyForCustomProvider)(name, baseUrl);
   const needsNone = row.api_key || isLocalBaseUrl(baseUrl) || !isOwnServer(baseUrl);
-  const mayHaveOne = getSecret(variable, profile) || !certainSecretMap(profile); // A locked vault tells nothing.
-  return needsNone || mayHaveOne ? variable : undefined;
+  return needsNone || mayHaveValue(variable, profile) ? variable : undefined;
+}
+
+/** A locked vault tells nothing. */
+const mayHaveValue = (variable: string, profile: string | null | undefined) =>
+  Boolean(getSecret(variable, profile)) || !certainSecretMap(profile);
+
+/** What the user calls a server that has its key, whatever its host: another model there needs none of its own. */
+function nameWithKey(
+  rows: readonly unknown[],
+  { provider, baseUrl, key }: PersonalProvider,
+  profile: string | null | undefined,
+): string | undefined {
+  if (key !== undefined || provider.startsWith('custom:')) return undefined;
+  const hasKey = ({ api_key: written, key_env: variable }: Readonly<Record<string, unknown>>) =>
+    written ? written !== NO_KEY : typeof variable === 'string' && mayHaveValue(variable, profile);
+  const { name } = rows.filter((row) => isAt(row, baseUrl)).find(hasKey) ?? {};
+  return typeof name === 'string' ? providerNameKey(name) : undefined;
 }
 
 function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): boolean {
