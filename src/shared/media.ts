@@ -1,15 +1,22 @@
 /** Where a picture or a file of a conversation lies. Only "embedded" and "local" ones may be touched unasked. */
 type MediaPlace = 'embedded' | 'web' | 'network' | 'local';
 
-/** Shares of other machines, as Windows, file addresses and the automounter write them. Looking at one signs in there. */
-const NETWORK_PATH = /^(?:[\\/]{2}|[\\/]+net[\\/]|file:[\\/]{2}(?![\\/][^\\/]))/i;
+/** Shares of other machines, as Windows and the automounter write them. Looking at one signs in there. */
+const NETWORK_PATH = /^(?:[\\/]{2}|[\\/]+net[\\/])/i;
 
 export function mediaPlace(source: string): MediaPlace {
   if (/^data:/i.test(source)) return 'embedded';
   if (/^https?:\/\//i.test(source)) return 'web';
-  const path = source.replace(/^file:(?:\/\/)?(?=\/)/i, '').replace(/%5c|%2f/gi, '/');
+  const path = (/^file:/i.test(source) ? pathIn(source) : source).replace(/%5c|%2f/gi, '/');
   const climbsToNetwork = /[\\/]\.{1,2}[\\/]+net[\\/]/i.test(path);
-  return NETWORK_PATH.test(source) || NETWORK_PATH.test(path) || climbsToNetwork ? 'network' : 'local';
+  return NETWORK_PATH.test(path) || climbsToNetwork ? 'network' : 'local';
+}
+
+/** What a file address leads to. Its slashes, dots and letters may be written in many ways, and tabs between them. */
+function pathIn(address: string): string {
+  const { host, pathname } = URL.parse(address) ?? { host: '?', pathname: '' }; // What can't be read is trusted least.
+  const path = pathname.replace(/%([2-7][\da-f])/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
+  return host === '' ? path : `//${host}${path}`;
 }
 
 export const MAX_MEDIA_BYTES = 25 * 1024 * 1024;

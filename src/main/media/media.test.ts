@@ -25,6 +25,8 @@ test.each([
   ['//host/a.png', 'network'],
   ['file://host/a.png', 'network'],
   ['file:////host/a.png', 'network'],
+  ['file:/\t/host/a.png', 'network'],
+  ['file:/tmp/%2e%2e/%6eet/host/a.png', 'network'],
   ['/tmp/../net/host/a.png', 'network'],
   ['HTTPS://host/a.png', 'web'],
 ])('%s is %s', (source, place) => expect(mediaPlace(source)).toBe(place));
