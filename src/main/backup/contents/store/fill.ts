@@ -9,6 +9,9 @@ interface Column {
   pk: number;
 }
 
+/** Behind the highest number that a row can have no other gets one, and JavaScript reads none beyond 2^53. */
+const HIGHEST_ID = '(1 << 52)';
+
 const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
 /** Rows of a table for which the engine's own has no room, as two with the same id. */
@@ -52,7 +55,7 @@ export function fillStore(store: DatabaseSync): LostRows[] {
     addMissing(table, brought, columnsOf('main', table));
     const names = new Set(brought.map(({ name }) => name.toLowerCase()));
     const targets = columnsOf('main', table).flatMap((column) => {
-      const value = valueFor(column, names.has(column.name.toLowerCase()));
+      const value = valueFor(column, names.has(column.name.toLowerCase()), present.has(table.toLowerCase()));
       return value === undefined ? [] : [{ name: quoted(column.name), value }];
     });
     // An index of the archive may say something else than its table.
@@ -83,15 +86,21 @@ export function fillStore(store: DatabaseSync): LostRows[] {
   if (present.has('sqlite_sequence') && brought.has('sqlite_sequence'))
     store.exec(`
       DELETE FROM main.sqlite_sequence WHERE name IN (SELECT name FROM archived.sqlite_sequence);
-      INSERT INTO main.sqlite_sequence SELECT name, seq FROM archived.sqlite_sequence WHERE typeof(seq) = 'integer'`);
+      INSERT INTO main.sqlite_sequence
+        SELECT name, seq FROM archived.sqlite_sequence WHERE typeof(seq) = 'integer' AND seq < ${HIGHEST_ID}`);
   return lost;
 }
 
-/** What a column gets of a row; nothing where its own default is right. */
-function valueFor({ name, type, notnull, dflt_value: usual, pk }: Column, isBrought: boolean): string | undefined {
+/** What a column gets of a row; nothing where its own default is right. `isOurs` says that the store has the table itself. */
+function valueFor(
+  { name, type, notnull, dflt_value: usual, pk }: Column,
+  isBrought: boolean,
+  isOurs: boolean,
+): string | undefined {
   const empty = usual ?? (/char|clob|text/i.test(type) ? "''" : '0');
   if (!isBrought) return notnull && usual === null ? empty : undefined;
   // The row's own number, for which SQLite takes nothing else; without one it gets the next.
-  if (pk > 0 && /^integer$/i.test(type)) return `iif(typeof(${quoted(name)}) = 'integer', ${quoted(name)}, NULL)`;
+  const isUsable = `typeof(${quoted(name)}) = 'integer'${isOurs ? ` AND ${quoted(name)} < ${HIGHEST_ID}` : ''}`;
+  if (pk > 0 && /^integer$/i.test(type)) return `iif(${isUsable}, ${quoted(name)}, NULL)`;
   return notnull ? `coalesce(${quoted(name)}, ${empty})` : quoted(name);
 }

@@ -95,6 +95,11 @@ test.each<[string, string, { old?: boolean; lost?: string[]; also?: Record<strin
     { also: { 'SELECT max(id) > 90 FROM messages': ['1'] } },
   ],
   [
+    'numbers behind which there are no others',
+    `UPDATE messages SET id = 9223372036854775807 WHERE id = 3; UPDATE sqlite_sequence SET seq = 9223372036854775807`,
+    { also: { 'SELECT max(id) FROM messages': ['4'] } },
+  ],
+  [
     'values that are missing',
     `${redefined('messages', 'timestamp REAL NOT NULL', 'timestamp REAL')} UPDATE messages SET timestamp = NULL`,
   ],
