@@ -28,11 +28,11 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
   const ANY = '';
   const hasCommand = createWorkQuestion((agent) => (agent === ANY ? hasRootWork() : hasRootWork(agent)));
 
-  async function workOfServers(agent: string): Promise<AgentWork | undefined> {
+  async function workOfServers(agent: string, sure = false): Promise<AgentWork | undefined> {
     const [chats, ownQuestions, gateway] = await Promise.all([
-      dashboards.isDashboardAtWork(agent),
-      dashboards.isPrivateServerAtWork(agent),
-      isGatewayAtWork(agent),
+      dashboards.isDashboardAtWork(agent, sure),
+      dashboards.isPrivateServerAtWork(agent, sure),
+      isGatewayAtWork(agent, sure),
     ]);
     if (chats || ownQuestions || isCarryingTurn(agent)) return 'chat';
     return gateway ? 'gateway' : undefined;
@@ -41,14 +41,14 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
   async function hasCommandFor(agent: string): Promise<boolean> {
     if (!(await hasCommand(ANY))) return false;
     const places = [agent, ...(await boardsWith(agent))];
-    return (await Promise.all(places.map(hasCommand))).includes(true);
+    return (await Promise.all(places.map((place) => hasCommand(place)))).includes(true);
   }
 
   /** By any agent, or by whoever is connected to another engine and will come back to this one. */
   async function isEngineNeeded(): Promise<boolean> {
     const isNow = () => isRemoteMode() || chatCount() > 0;
     if (isNow()) return true;
-    const works = await Promise.all(listLocalGatewayProfiles(true, () => {}).map(workOfServers));
+    const works = await Promise.all(listLocalGatewayProfiles(true, () => {}).map((agent) => workOfServers(agent)));
     return works.some(Boolean) || (await hasCommand(ANY)) || isNow();
   }
 
@@ -56,8 +56,9 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     isEngineNeeded,
     /** Also waits for the commands of the application's own, as a backup. */
     whenEngineIsFree: () => whenIdle(async () => isEngineCommandAtWork() || isEngineNeeded(), PACE),
+    /** A process that hangs is at nothing, which takes a minute to tell. */
     async workOf(agent: string): Promise<AgentWork | undefined> {
-      return (await workOfServers(agent)) ?? ((await hasCommandFor(agent)) ? 'command' : undefined);
+      return (await workOfServers(agent, true)) ?? ((await hasCommandFor(agent)) ? 'command' : undefined);
     },
   };
 }

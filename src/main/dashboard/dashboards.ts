@@ -77,7 +77,8 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     ...privateServers,
     ...activity,
     /** For whoever would end them: neither ever rejects. */
-    isDashboardAtWork: async (profile: string) => registry.isStarting(profile) || isServerAtWork(profile),
+    isDashboardAtWork: async (profile: string, sure?: boolean) =>
+      registry.isStarting(profile) || isServerAtWork(profile, sure),
     isPrivateServerAtWork: createWorkQuestion(
       async (profile) => (await privateServerClients.get(profile)?.hasObservedActivity()) === true,
     ),

@@ -4,7 +4,7 @@ import { AnswerRefusedError, createWorkQuestion } from './work-question.ts';
 test('silence counts as work for a minute, and a refusal always', async () => {
   let now = 0;
   const ask = vi.fn(async (): Promise<boolean> => Promise.reject(new Error('no answer')));
-  const isAtWork = createWorkQuestion(ask, () => now);
+  const isAtWork = createWorkQuestion(ask, { now: () => now });
   const after = (ms: number) => {
     now += ms;
     return isAtWork('work');
@@ -30,4 +30,14 @@ test('silence counts as work for a minute, and a refusal always', async () => {
 
   ask.mockRejectedValue(new Error('unavailable', { cause: new AnswerRefusedError('401') }));
   expect(await wait()).not.toContain(false);
+});
+
+test('who asks only once hears of a process that hangs that it isn’t at work', async () => {
+  let now = 0;
+  const ask = async () => Promise.reject(new Error('no answer'));
+  const pause = async () => {
+    now += 2000;
+  };
+  const isAtWork = createWorkQuestion(ask, { now: () => now, pause });
+  expect([await isAtWork('work'), await isAtWork('work', true), now]).toEqual([true, false, 60_000]);
 });
