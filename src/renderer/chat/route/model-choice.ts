@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import type { ModelRuntimeTransactionOutcome } from '../../../shared/models/model-change.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { t as translate } from '../../i18n/index.ts';
-import { goToProviders, modelSwitchFailureText } from '../../providers/index.ts';
+import { goToProviders, modelSwitchFailureText, whenKeptWaiting } from '../../providers/index.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
 import { sessionModelOverrideForSelection, shortModelName } from './chat-route.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
@@ -22,8 +22,6 @@ export interface ChoosingChat {
 }
 
 const FAILURE = 'model-runtime-not-converged';
-/** By then the user wonders what the change waits for. */
-const SLOW_MS = 4000;
 const t = (key: string, values?: Record<string, string>) => translate(key, undefined, values);
 
 /** What the user does with the picker. */
@@ -57,16 +55,13 @@ export function createModelChoice(chat: () => ChoosingChat) {
     const model = shortModelName(route.model);
     const id = `default-model-${profile}`;
     toast(t('modelChoice.setting', { model }), { id, durationMs: null });
-    let isDone = false;
-    const slow = setTimeout(async () => {
-      const waits = await window.ostrelAPI.isEngineRenewalWaiting(profile).catch(() => false); // Only chooses the words.
-      if (waits && !isDone) toast(t('modelChoice.waiting', { model }), { id, durationMs: null });
-    }, SLOW_MS);
+    const isThrough = whenKeptWaiting(profile, () => {
+      toast(t('modelChoice.waiting', { model }), { id, durationMs: null });
+    });
     const outcome = await setProfileDefault(route).catch(
       (error) => void console.warn('[model-switch] no outcome', error),
     );
-    isDone = true;
-    clearTimeout(slow);
+    isThrough();
     // What went wrong takes a while to read, and the user may have looked away.
     if (!outcome?.ok) toast(modelSwitchFailureText(outcome, t), { id, tone: 'bad', durationMs: null });
     else toast(t('modelChoice.done', { model }), { id, tone: 'ok' });

@@ -201,3 +201,26 @@ test('a reading that ends while the user types leaves what is typed', async () =
   await editor.load();
   expect(editor.state.get().draft.model).toBe('typed');
 });
+
+test('a server that the agent’s work keeps from becoming the default says so, until it is', async () => {
+  vi.useFakeTimers();
+  const change = Promise.withResolvers<object>();
+  stubApi({
+    getEnv: () => ({}),
+    getModelConfig: () => BOUND,
+    listModels: () => [],
+    validateChatReadiness: () => ({ ok: true }),
+    bindPersonalProvider: () => BOUND.provider,
+    setModelConfigDetailed: () => change.promise,
+    isEngineRenewalWaiting: () => true,
+  });
+  const editor = createRouteEditor('work', true);
+  await editor.load();
+  editor.edit({ model: 'large' });
+  const saved = editor.completeModelEdit();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(editor.state.get().committing).toBe('waiting');
+  change.resolve({ ok: true, authoritativeConfig: BOUND });
+  expect([await saved, editor.state.get().committing]).toEqual([true, undefined]);
+  vi.useRealTimers();
+});

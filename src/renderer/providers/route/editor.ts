@@ -1,6 +1,7 @@
 import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { createLatest } from '../../latest.ts';
 import { createStore } from '../../store.ts';
+import { whenKeptWaiting } from '../kept-waiting.ts';
 import { createProfileKeys, type ProfileKeys } from '../keys/profile-keys.ts';
 import { lacksKey } from '../lacks-key.ts';
 import { type CommitFailure, createRouteCommit } from './commit.ts';
@@ -23,7 +24,8 @@ interface RouteEditorState {
   waitingKey?: string;
   /** The draft is the user's: no reading replaces it. */
   editing: boolean;
-  committing?: true;
+  /** "waiting": for the end of what the agent is at. */
+  committing?: 'saving' | 'waiting';
   /** The fields that the last attempt found wanting. */
   missing: readonly (keyof RouteDraft)[];
   failure?: CommitFailure;
@@ -148,8 +150,10 @@ export function createRouteEditor(profile: string, local: boolean) {
     if (missing.length > 0) return false;
 
     loads.forget();
-    set({ committing: true, editing: true });
+    set({ committing: 'saving', editing: true });
+    const isThrough = whenKeptWaiting(profile, () => set({ committing: 'waiting' }));
     const failure = await save();
+    isThrough();
     set({ committing: undefined, editing: failure !== undefined, failure });
     if (failure) return false;
     // The next edit neither takes these keys back nor gives them to another server.

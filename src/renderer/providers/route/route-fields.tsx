@@ -106,7 +106,8 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
 /** Why the route isn't in force yet; nothing while there is nothing to say. */
 export function RouteNotice({ editor }: { editor: RouteEditor }) {
   const { t } = useI18n();
-  const { failure } = useStore(editor.state);
+  const { committing, draft, failure } = useStore(editor.state);
+  if (committing === 'waiting') return <Banner>{t('modelChoice.waiting', { model: draft.model })}</Banner>;
   if (!failure) return null;
   return <Banner tone="bad">{t(failure === 'saveFailed' ? 'setup.saveFailed' : `providers.model.${failure}`)}</Banner>;
 }
