@@ -168,3 +168,15 @@ test('Quorvel killed in the middle of a change: the gateway runs again, on what 
     await expect.poll(() => app.page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(true);
   }
 });
+
+test('Quorvel killed while it deletes an agent: as long as the agent is there, its gateway runs again', async () => {
+  await app.page.evaluate(() => ostrelAPI.startGateway('work'));
+  expect(gateways()).toHaveLength(2);
+  void app.page.evaluate(() => ostrelAPI.deleteProfile('work')).catch(() => {});
+  await expect.poll(gateways, { interval: 5 }).toHaveLength(1);
+  app.process.kill('SIGKILL');
+  await once(app.process, 'exit');
+  app = await user.start();
+  const isThere = (await app.page.evaluate(() => ostrelAPI.listProfiles())).some(({ id }) => id === 'work');
+  await expect.poll(gateways).toHaveLength(isThere ? 2 : 1);
+});

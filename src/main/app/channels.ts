@@ -25,8 +25,8 @@ import {
   isGatewayUp,
   notifyProfileSwitched,
   onGatewayStarted,
+  queueGatewayStop,
   startGateway,
-  stopGatewayForGood,
 } from '../gateway/index.ts';
 import { clearStagedAttachments, closeDbConnection, createHistoryHandlers, erasePastedWith } from '../history/index.ts';
 import { memoryHandlers } from '../memory/index.ts';
@@ -73,7 +73,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
       endWorkOf(profile),
-      stopGatewayForGood(profile).then((clean) => ({ clean })),
+      queueGatewayStop(profile).then((clean) => ({ clean })), // should the profile stay, its gateway comes back
     ]);
     closeDbConnection();
     return ended.every(({ clean }) => clean);

@@ -2,7 +2,7 @@ import type { profileChannels } from '../../bridge/channels/profiles.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import { alignRouteIfPossible } from '../cloud/index.ts';
 import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
-import { forgetGatewayNotes, wantGateway } from '../gateway/index.ts';
+import { forgetGatewayNotes } from '../gateway/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { createProfile } from './create.ts';
@@ -60,10 +60,7 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
       },
     });
     if (result.success) forgetGatewayNotes(name);
-    else if (hadGateway) {
-      wantGateway(name); // The agent stays, with its messengers and schedules.
-      deps.startGateway(name);
-    }
+    else if (hadGateway) deps.startGateway(name); // The agent stays, with its messengers and schedules.
     const active = getActiveProfileNameSync();
     if (active !== before) {
       deps.profileSwitched();
