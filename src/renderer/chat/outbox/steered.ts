@@ -3,8 +3,6 @@ import type { ChatTurn } from '../rows/index.ts';
 
 /** Most engines store at once what the user says to a running turn; others with the turn's next step. */
 const FIRST_LOOK_MS = 1000;
-/** After the turn's end. Where nobody heard of that end, the engine may still be at work. */
-const LAST_LOOKS_MS = { heard: [0], unheard: [0, 3000, 10_000, 30_000] };
 const LOOK_AGAIN_MS = 200;
 
 /**
@@ -20,11 +18,8 @@ export async function learnWhetherTaken(
   let seen = await look();
   if (seen) return 'redirected';
   while (turn?.status === 'running') await pause(LOOK_AGAIN_MS);
-  const isHeard = turn?.status !== 'failed';
-  for (const ms of LAST_LOOKS_MS[isHeard ? 'heard' : 'unheard']) {
-    await pause(ms);
-    seen = await look();
-    if (seen) return 'redirected';
-  }
-  return isHeard && seen === false ? 'unsupported' : 'unknown';
+  seen = await look();
+  if (seen) return 'redirected';
+  // Where nobody heard of the turn's end, the engine may still be at work.
+  return turn?.status !== 'failed' && seen === false ? 'unsupported' : 'unknown';
 }

@@ -19,6 +19,9 @@ export function createReceiptFinder({ outbox, transport, now, showRedirect }: Re
     // Once the turn has ended, the transcript takes it from the store.
     if (fate === 'redirected' && turn?.status === 'running') showRedirect(text);
     else if (fate === 'redirected') void transport().catchUp(true);
-    return fate;
+    if (fate !== 'unknown' || !turn) return fate;
+    // Looked for like a message that left: once the engine rests, it is in the store or back in the field.
+    showRedirect(text);
+    return 'redirected';
   };
 }
