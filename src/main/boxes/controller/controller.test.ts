@@ -41,6 +41,7 @@ async function openController(config = '# Mine\n') {
     hasJob: false,
     restarts: 0,
     whenAsked() {},
+    whenStarted: async () => {},
     releaseJobs: vi.fn(async () => {}),
   };
   const isAtWork = async () => {
@@ -54,7 +55,11 @@ async function openController(config = '# Mine\n') {
     hasActiveDashboardAdoptionWork: async () => (await isAtWork()) || engine.hasJob,
     stopDashboardAndKillWorkers: stop,
     stopPrivateServer: stop,
-    startDashboard: async () => ({ running: true, connection: { number: ++engine.restarts } }),
+    async startDashboard() {
+      engine.restarts += 1;
+      await engine.whenStarted();
+      return { running: true, connection: { number: engine.restarts } };
+    },
     namesPresentDashboard: (_: string, identity: string) => identity === String(engine.restarts),
   } as unknown as Dashboards;
   const boxes = createBoxes({
@@ -230,6 +235,23 @@ describe('a box that is connected', () => {
     await expect.poll(() => afterSync.mock.calls).toHaveLength(1);
     await expect.poll(boxes.status).toMatchObject({ profile: 'default', phase: 'ready', connectedSerial: undefined });
     expect(home.read('config.yaml')).toContain(box.address);
+  });
+
+  test('is shown with the agent that is chosen while another one’s engine restarts', async () => {
+    const box = await runningBox();
+    await createProfile('work');
+    const { boxes, engine, connect } = await openController();
+    await connect(box.address, 'B1');
+    const before = engine.restarts;
+    const started = Promise.withResolvers<void>();
+    engine.whenStarted = () => started.promise;
+    await boxes.activate('work');
+    await expect.poll(() => engine.restarts).toBe(before + 1);
+    await boxes.activate('default');
+    started.resolve();
+    await expect
+      .poll(() => boxes.status())
+      .toMatchObject({ phase: 'ready', profile: 'default', snapshot: { box: {} } });
   });
 
   test('is still owed its restart in the next run, and only until it has had it', async () => {

@@ -131,9 +131,10 @@ export function createBoxes(deps: BoxesDeps) {
       synchronize: () => synchronize(it),
       onReport: (result) => takeReport(it.state, result),
     });
-    it.wish = unfinished;
+    // A wish outlasts the restart of another profile's engines, beside which nothing can be synchronised.
+    it.wish = unfinished ?? (box && {});
     unfinished = undefined;
-    if (!box && !it.wish) return;
+    if (!it.wish) return;
     // Also while the box is out of reach: an earlier run may not have got to all profiles.
     if (box) it.behind = { ...box, isOffered: () => true };
     await new Promise<void>((modelsReady, failed) => {
