@@ -15,6 +15,8 @@ interface Licensed {
 const LISTS = ['interface/licenses.json', 'main/licenses.json', 'licenses.json'];
 /** What it doesn't name: a font, what stays outside the bundles, and what is in a worker's. */
 const UNLISTED = ['@fontsource/manrope', 'ws', '@napi-rs/keyring', 'shiki'];
+/** Released without a text, and from the same repository as one that has it. */
+const SISTERS: Record<string, string> = { 'proxy-agent-negotiate': 'https-proxy-agent' };
 
 /** That of this machine's Node; the package of the one for Windows has none. `setup.mjs` puts it into the first place. */
 const NODE = ['', `node_modules/node-${process.platform}-${process.arch}`]
@@ -32,9 +34,11 @@ export function licensesOf(code: string, native: string[]): string {
     ...LISTS.flatMap((list): Licensed[] => JSON.parse(readFileSync(join(code, list), 'utf8'))),
   ];
   const byName = new Map(parts.map((part) => [`${part.name} ${part.version}`, part]));
-  const texts = [...byName].map(([name, { identifier, text = '' }]) => {
-    const heading = identifier ? `${name} (${identifier})` : name;
-    return `${heading}\n${'='.repeat(heading.length)}\n\n${text.trim()}\n`;
+  const texts = [...byName].map(([title, { name, identifier, text }]) => {
+    const heading = identifier ? `${title} (${identifier})` : title;
+    const license = text || licensedIn(folderOf(SISTERS[name] ?? name)).text;
+    if (!license) throw new Error(`The package ${name} comes without the text of its licence.`);
+    return `${heading}\n${'='.repeat(heading.length)}\n\n${license.trim()}\n`;
   });
   const about = 'Quorvel is made by the Quorvel authors. It holds the following, each under its own licence.\n';
   return [about, ...texts].join('\n\n');
