@@ -17,7 +17,7 @@ import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { gatewaySettings } from './ownership/owner.ts';
 import { getProfilePort } from './ports.ts';
-import { pausedGateways, stoppedGateways, wantGateway } from './records/notes.ts';
+import { outdatedGateways, pausedGateways, stoppedGateways, wantGateway } from './records/notes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
 const ports = await reservePorts();
@@ -309,6 +309,19 @@ describe('stopping and restarting', () => {
     expect(running()).toHaveLength(1);
     await gateways.resumeLeftGateways();
     expect([running(), stoppedGateways.all()]).toEqual([[], ['work']]);
+  });
+
+  test('one that a killed run was just starting is renewed: nobody has noted what it was given', async () => {
+    await start();
+    for (const [settings, outdated] of [
+      [{ keys: 'k', messengers: 'm', proxy: 'p', secrets: {} }, []],
+      [undefined, ['work']],
+    ]) {
+      change(OWNER, { settings });
+      pausedGateways.add('work');
+      await createGateways().resumeLeftGateways();
+      expect([running().length, outdatedGateways.all()]).toEqual([1, outdated]);
+    }
   });
 
   test('one that was started from a terminal, after its stop here, is stopped no more', async () => {

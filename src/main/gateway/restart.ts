@@ -11,7 +11,7 @@ import { canSpawnGateway } from './command.ts';
 import { gatewaySettings } from './ownership/owner.ts';
 import { isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import { listLocalGatewayProfiles } from './profiles.ts';
-import { oweGateway, pausedGateways, stoppedGateways } from './records/notes.ts';
+import { outdatedGateways, oweGateway, pausedGateways, stoppedGateways } from './records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
 import { expectBack } from './standing.ts';
 import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
@@ -140,9 +140,12 @@ async function settleStops(run: GatewayRun): Promise<void> {
 export async function resumeLeftGateways(run: GatewayRun): Promise<void> {
   if (isRemoteMode()) return;
   await settleStops(run);
+  const left = pausedGateways.all();
   const owe = async (profile: string) => (await isGatewayWanted(run, profile)) && oweGateway(profile);
   await Promise.all(listLocalGatewayProfiles(run, true, () => {}).map(owe));
   await resumeGateways(run);
+  // Of one that the last run was just starting when it was killed, nobody has noted what it was given.
+  for (const profile of left) if (!gatewaySettings(profile)) outdatedGateways.add(profile);
 }
 
 /** For the end of the application: between its two halves, a restart would leave no gateway at all. */
