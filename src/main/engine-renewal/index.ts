@@ -104,7 +104,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     staleGateways,
     gatewaysOnRelay,
     stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
-    stopGateway: queueGatewayStop,
+    stopGateway: (profile) => queueGatewayStop(profile, { inAnyMode: true }),
     resumeGateways,
     renewServersWhenIdle,
     renewGatewayWhenIdle,

@@ -408,6 +408,14 @@ describe('stopping and restarting', () => {
     expect(pausedGateways.all()).toEqual(['work']);
   });
 
+  test('a sign-out while an engine elsewhere is connected ends this computer’s gateways all the same', async () => {
+    await start();
+    writeFileSync(join(enginePaths.OSTREL_HOME, 'desktop.json'), '{"connectionMode": "remote"}');
+    expect([await gateways.queueGatewayStop('work'), running().length]).toEqual([true, 1]);
+    expect(await gateways.queueGatewayStop('work', { inAnyMode: true })).toBe(true);
+    expect([running(), pausedGateways.all()]).toEqual([[], ['work']]);
+  });
+
   test('before an installation, a profile without a trace is done, and one with a damaged record is not', async () => {
     await squatter();
     const stop = () => gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });

@@ -155,8 +155,9 @@ export async function whenGatewayQueueIsEmpty(run: GatewayRun): Promise<void> {
 }
 
 /** For the application's own work, after which the gateway comes back. */
-export async function queueGatewayStop(run: GatewayRun, profile: string, timeoutMs = 5000, pollMs = 100) {
-  return isRemoteMode() || queueStop(run, profile, () => stopGatewayAndWait(run, profile, timeoutMs, pollMs));
+export async function queueGatewayStop(run: GatewayRun, profile: string, { inAnyMode = false } = {}) {
+  if (isRemoteMode() && !inAnyMode) return true;
+  return queueStop(run, profile, () => stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, 100, { inAnyMode }));
 }
 
 /** For its user: nothing but the user starts it again. */

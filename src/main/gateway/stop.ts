@@ -35,6 +35,8 @@ interface GatewayStopOptions {
   forInstall?: boolean;
   /** Leaves the private server as it is. */
   alone?: boolean;
+  /** Also while an engine elsewhere is connected. */
+  inAnyMode?: boolean;
   onResult?(result: GatewayStopResult): void;
 }
 
@@ -61,7 +63,7 @@ export async function stopGatewayAndWaitResult(
   pollMs = 100,
   options: GatewayStopOptions = {},
 ): Promise<GatewayStopResult> {
-  if (isRemoteMode()) {
+  if (isRemoteMode() && !options.inAnyMode) {
     // An installation ends whatever runs of the old engine.
     if (options.forInstall && (await isGatewayWanted(run, profile))) oweGateway(profile);
     return RETIRED;
