@@ -65,8 +65,9 @@ test.each<[string, Partial<RootDecision>]>([
   ['legacy', { root: '/u/engine', kind: 'account', accountId: '7' }],
   ['guest', { kind: 'guest' }],
   ['guest', { kind: 'legacy', reason: 'identity-unknown' }],
-  ['a7', { kind: 'account', accountId: '7' }],
-  ['a7-o12', { kind: 'org', accountId: '7', orgId: '12' }],
+  ['a7', { root: '/u/accounts/a7', kind: 'account', accountId: '7' }],
+  ['a7-o12', { root: '/u/accounts/a7-o12', kind: 'org', accountId: '7', orgId: '12' }],
+  ['a9007199254740992', { root: '/u/accounts/a9007199254740992', kind: 'account', accountId: '9007199254740993' }],
 ])('preferences are kept under "%s"', (tag, decision) => {
   expect(context.rootTag()).toBe('legacy');
   open(decision);

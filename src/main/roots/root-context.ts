@@ -1,4 +1,5 @@
-import { accountDirName, orgDirName, sameDir } from './identity.ts';
+import { basename } from 'node:path';
+import { sameDir } from './identity.ts';
 
 /** True while nothing moved under a running operation: ask it after each wait and before each effect. */
 export type RootLease = () => boolean;
@@ -108,10 +109,9 @@ export function createRootContext() {
   /** Keeps the interface's preferences of one root apart from another's. */
   function rootTag(): string {
     if (!state || sameDir(state.decision.root, state.legacyRoot)) return 'legacy';
-    const { kind, accountId, orgId } = state.decision;
-    if (kind === 'org' && accountId && orgId) return orgDirName(accountId, orgId);
-    if (kind === 'account' && accountId) return accountDirName(accountId);
-    return 'guest';
+    const { kind, root } = state.decision;
+    // Not the account's id: an earlier version may have read it otherwise, and the folder keeps its name.
+    return kind === 'account' || kind === 'org' ? basename(root) : 'guest';
   }
 
   return {
