@@ -81,6 +81,15 @@ describe('an id that no number holds, under which an earlier version has kept a 
     return { ...machine, root: inside.shows, ownerOf };
   }
 
+  test('an engine’s update that comes at once hides nobody’s account', async () => {
+    const { launch, root, ownerOf } = await afterAnUpdate([ANN]);
+    const { api } = await launch();
+    const { markBackendUpdateInFlight } = await import('../engine-state/index.ts');
+    markBackendUpdateInFlight(true);
+    expect(await api.authStatus()).toMatchObject({ loggedIn: true, account: { accountId: LONG_ID } });
+    expect(ownerOf(root)).toMatchObject({ accountId: ROUNDED_ID });
+  });
+
   test.each([
     ['the first root', [ANN]],
     ['a later root', [BOB, ANN]],

@@ -58,9 +58,12 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
 
   const me = await fetchMe(token);
   if (isSuperseded()) return nobody({ error: 'auth-superseded' });
+  const account = me.data ?? {};
+  const accountId = normalizeAccountId(account.accountId);
+  const isStillRounded = accountId !== null && hasRoundedOwner(accountId, account);
   if (isBackendUpdateInFlight()) {
-    const isAsBefore = me.ok && normalizeAccountId(me.data?.accountId) === loadSessionAccountId();
-    return isAsBefore ? { available, loggedIn: true, account: me.data ?? {} } : nobody({ error: 'switch-busy' });
+    const isAsBefore = me.ok && (isStillRounded || accountId === loadSessionAccountId());
+    return isAsBefore ? { available, loggedIn: true, account } : nobody({ error: 'switch-busy' });
   }
   if (me.status === 401) {
     noteLoginEnding('login-expired');
@@ -73,9 +76,6 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   }
   if (!me.ok) return nobody({ error: me.error ?? 'server-error' });
 
-  const account = me.data ?? {};
-  const accountId = normalizeAccountId(account.accountId);
-  const isStillRounded = accountId !== null && hasRoundedOwner(accountId, account);
   if (isStillRounded && !(await ended.isChatAtWork()) && !isSuperseded()) takeExactId(token, accountId);
   const unsettled = isStillRounded ? undefined : await settleAccount(parts, leave, token, accountId);
   if (unsettled) return nobody(unsettled);
