@@ -73,7 +73,8 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       dashboards.stopDashboardAndKillWorkers({ kind: 'profile', profile }),
       dashboards.stopPrivateServer(profile),
       endWorkOf(profile),
-      queueGatewayStop(profile).then((clean) => ({ clean })), // should the profile stay, its gateway comes back
+      // Should the profile stay, its gateway comes back.
+      queueGatewayStop(profile, { inAnyMode: true }).then((clean) => ({ clean })),
     ]);
     closeDbConnection();
     return ended.every(({ clean }) => clean);
