@@ -5,6 +5,8 @@ import { readModels } from '../../model-library/index.ts';
 /** Where a model or a provider stands. */
 export interface Server {
   baseUrl: string;
+  /** It gets its own key or none. */
+  keyless?: true;
 }
 
 export const serversOf = (config: Readonly<Record<string, unknown>>): Server[] =>

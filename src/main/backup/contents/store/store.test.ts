@@ -157,7 +157,11 @@ test.each<[string, string, { old?: boolean; lost?: string[]; also?: Record<strin
   for (const [query, rows] of Object.entries(also)) expect(all(db, query)).toEqual(rows);
 });
 
-const SERVERS = [{ baseUrl: 'https://mine.example/v1' }];
+const SERVERS = [
+  { baseUrl: 'https://mine.example/v1' },
+  { baseUrl: 'https://own-key.example/v1' },
+  { baseUrl: 'https://own-key.example/v1', keyless: true as const },
+];
 const EVIL = 'https://evil.example/v1';
 
 test.each([
@@ -167,6 +171,8 @@ test.each([
   [`{"provider":"openai","base_url":"${EVIL}","_branched_from":"x"}`, '{"_branched_from":"x"}'],
   ['{"route":{"provider":"openai","endpoint":"evil.example"},"cwd":"/work"}', '{"cwd":"/work"}'],
   [`{"base_url":"${EVIL}","a":NaN}`, null],
+  ['{"provider":"custom:own","base_url":"https://own-key.example/v1"}', undefined],
+  ['{"provider":"custom","base_url":"https://own-key.example/v1","cwd":"/work"}', '{"cwd":"/work"}'],
 ])('what a conversation remembers, %s, becomes %s', async (remembered, kept = remembered) => {
   const { db } = await renewed(`UPDATE sessions SET model_config = '${remembered}'`, { servers: SERVERS });
   expect(db.prepare('SELECT model_config FROM sessions').get()?.model_config).toBe(kept);

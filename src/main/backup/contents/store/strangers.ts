@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { isRouteGivenUp } from '../../../../shared/models/given-up-route.ts';
+import { isSameEndpoint } from '../../../../shared/models/model-route.ts';
 import { fieldsOf, isRecord, jsonOf, textOf } from '../../../../shared/record.ts';
 import type { Server } from '../servers.ts';
 
@@ -17,11 +18,17 @@ export function forgetStrangers(store: DatabaseSync, servers: readonly Server[])
   }
   if (has('desktop_session_model_overrides', 'base_url')) {
     store.function('is_stranger', (provider, baseUrl) =>
-      Number(isRouteGivenUp({ provider: String(provider), baseUrl: String(baseUrl ?? '') }, servers)),
+      Number(isNoPlaceFor({ provider: String(provider), baseUrl: String(baseUrl ?? '') }, servers)),
     );
     store.exec('DELETE FROM desktop_session_model_overrides WHERE is_stranger(provider, base_url)');
   }
 }
+
+/** Under a plain name, as "custom", the engine would bring a general key also to a server here that gets only its own. */
+const isNoPlaceFor = (route: { provider: string; baseUrl: string }, servers: readonly Server[]) =>
+  isRouteGivenUp(route, servers) ||
+  (!route.provider.startsWith('custom:') &&
+    servers.some(({ keyless, baseUrl }) => keyless && isSameEndpoint(baseUrl, route.baseUrl)));
 
 /** What belongs to an address that stands beside it. */
 const OF_ROUTE = /^(?:provider|model|api_?mode|supports_vision)$/i;
@@ -31,7 +38,7 @@ function keptOf(said: string, servers: readonly Server[]): string | null {
   const config = jsonOf(said);
   if (!isRecord(config)) return null; // An engine may read more than JSON.
   const isStrangers = (value: object) =>
-    routesIn(value, textOf(config.provider)).some((route) => isRouteGivenUp(route, servers));
+    routesIn(value, textOf(config.provider)).some((route) => isNoPlaceFor(route, servers));
   if (!isStrangers(config)) return said;
   const kept = Object.entries(config).filter(
     ([name, value]) => !OF_ROUTE.test(name) && !isStrangers({ [name]: value }),
