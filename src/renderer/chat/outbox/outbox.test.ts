@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 import type { KeptMessage, SentMessage } from '../../../shared/chat/sent-message.ts';
 import type { PublicConnectionConfig } from '../../../shared/engine/connection.ts';
 import type { HistoryItem } from '../../../shared/history/items.ts';
@@ -10,6 +11,7 @@ import { createOutbox, noteEngine, takeOverMessages } from './index.ts';
 let questions: string[];
 let isReadable: boolean;
 const disk = new Map<string, SentMessage>();
+const files = new Map<string, readonly ChatAttachment[]>();
 
 beforeEach(() => {
   questions = [];
@@ -17,6 +19,7 @@ beforeEach(() => {
   disk.clear();
   stubApi({
     keepMessage: (message: SentMessage) => void disk.set(message.id, message),
+    keepMessageFiles: (id: string, attached: readonly ChatAttachment[]) => void files.set(id, attached),
     releaseMessages(ids: string[]) {
       for (const id of ids) disk.delete(id);
     },
@@ -40,7 +43,7 @@ function openTab() {
     return turn;
   };
   const type = (text: string) => draft.update({ text }, draft.read()?.revision ?? 0);
-  return { outbox, send, type, field: () => draft.read()?.text };
+  return { outbox, draft, send, type, field: () => draft.read()?.text };
 }
 
 test('what is sent knows its place behind what was read, and behind the same words that were taken since', () => {
@@ -130,6 +133,28 @@ test('what came back is known as such to the next start, where it was sent to', 
   send('1', 'Go on');
   outbox.callBack();
   expect(disk.get('1')).toMatchObject({ isBack: true, sessionId: 's' });
+});
+
+test('a picture that was taken away from a message in the field doesn’t come back at the next start', async () => {
+  const { outbox, type, draft } = openTab();
+  const [one, two] = ['one', 'two'].map((id) => ({
+    id,
+    kind: 'image' as const,
+    name: `${id}.png`,
+    mime: '',
+    size: 1,
+    dataUrl: '',
+  }));
+  if (!one || !two) throw new Error();
+  outbox.keep('1', { text: 'Look', attachments: [one, two] });
+  outbox.carry('1', createTurn('user'));
+  expect(outbox.callBack()).toHaveLength(1);
+  await Promise.resolve(); // only then are its files kept
+  draft.subscribe(outbox.dropTakenAway);
+  type('Look here');
+  expect(files.get('1')).toEqual([one, two]);
+  draft.update({ attachments: [two] }, draft.read()?.revision ?? 0);
+  expect(files.get('1')).toEqual([two]);
 });
 
 test('the browser keeps what the main process has not confirmed, and no longer', async () => {

@@ -1,6 +1,6 @@
 import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
-import { type DraftBinding, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
+import { type DraftBinding, hasContent, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
 import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
 import { type Fate, fateOf, type Traces } from './fate.ts';
 import { keepMessage, releaseMessages } from './handing-over.ts';
@@ -195,6 +195,20 @@ export function createOutbox(runId: string, place: () => Place) {
         take(where('stored'));
         release(where('returned', 'failed'));
       });
+    },
+
+    /** A file that the user takes away from a message in the field doesn't come back with its words. */
+    dropTakenAway(): void {
+      for (const id of where('returned')) {
+        const message = kept.get(id);
+        const draft = message?.draft?.read();
+        if (!message || !draft || !hasContent(draft)) continue; // all of it goes, by the message's own release
+        const present = new Set(draft.attachments.map((file) => file.id));
+        const left = message.attachments.filter((file) => present.has(file.id));
+        if (left.length === message.attachments.length) continue;
+        message.attachments = left;
+        window.ostrelAPI.keepMessageFiles(id, left).catch(report);
+      }
     },
 
     /** The user gives all of it up, with the conversation. */

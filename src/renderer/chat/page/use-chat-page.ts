@@ -225,6 +225,7 @@ export function useChatPage(props: ChatPageProps) {
   const readAgain = async () => isEndUnknown(transcript.rows()) && transport.catchUp(true);
   usePolling(readAgain, READ_AGAIN_MS, connection.loaded && connection.mode !== 'local' && !isBusy(work));
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
+  useEffect(() => draftBinding.subscribe(page.outbox.dropTakenAway), [page, draftBinding]);
 
   return {
     page,
