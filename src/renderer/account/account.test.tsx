@@ -97,11 +97,14 @@ test('a refused code makes room for the next one', async () => {
 test('a guest is asked before a sign-in loses something, and keeps the code', async () => {
   onTestFinished(nameInQuitQuestion(() => ({ text: 'A memory' })));
   const authVerify = vi.fn(() => ({ ok: true, relaunching: true }));
-  showPane({ authStatus: signedOut, authVerify, dataRootTag: 'guest' });
+  const isChatAtWork = vi.fn(() => false).mockReturnValueOnce(true);
+  showPane({ authStatus: signedOut, authVerify, isChatAtWork, dataRootTag: 'guest' });
   render(<QuitQuestion />);
   await userEvent.type(await screen.findByLabelText('Phone number'), '13800000001');
   await userEvent.type(screen.getByLabelText('Verification code'), '123456{Enter}');
   await press('Agree & continue');
+  await screen.findByText('A chat is at work. Sign in when it has finished.');
+  await press('Sign in');
   await press('Cancel');
   expect(authVerify).not.toHaveBeenCalled();
   await press('Sign in');

@@ -45,7 +45,11 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
 
   async function login(): Promise<void> {
     // Nothing of the guest's is shown in the account. Any other root may stay open.
-    if (window.ostrelAPI.dataRootTag === 'guest' && !(await mayQuit('sign-out'))) return;
+    if (window.ostrelAPI.dataRootTag === 'guest') {
+      // A running answer would refuse the sign-in, whatever the user had agreed to lose.
+      if (await window.ostrelAPI.isChatAtWork()) return setErrors({ code: { error: 'chat-at-work' } });
+      if (!(await mayQuit('sign-out'))) return;
+    }
     const reply = await window.ostrelAPI.authVerify(phone, code);
     if (reply.relaunching) return setRelaunch(`settings.account.${reply.ok ? 'relaunching' : 'restartRelaunching'}`);
     if (reply.ok || reply.error === 'wrong-code') setCode(''); // the next one is pasted or typed into an empty field
