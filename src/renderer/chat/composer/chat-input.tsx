@@ -179,8 +179,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           placeholder={t(secretAsked ? `chat.secret.${secretAsked}.notHere` : 'chat.typeMessage')}
           onChange={(event) => {
             known.current = event.target.value;
-            setText(event.target.value);
-            if (secretAsked) draftBinding.withhold();
+            commitDraft(draftBinding, { text: event.target.value, mayBeSecret: secretAsked !== undefined });
           }}
           onKeyDown={onKeyDown}
           onPaste={onPaste}

@@ -35,6 +35,8 @@ export interface DraftPatch {
   attachments?: readonly ChatAttachment[];
   /** The text stands elsewhere too: the user can get it again. */
   isCopy?: boolean;
+  /** It is withheld from the first moment on: whoever hears of the change may store the draft at once. */
+  mayBeSecret?: boolean;
 }
 
 export type UpdateStatus = 'target-invalid' | 'stale' | 'unchanged' | 'updated';
@@ -81,6 +83,7 @@ export class DraftOwnership {
     this.#store(draft, {
       text,
       copied: patch.isCopy ? text : draft.copied,
+      withheld: patch.mayBeSecret ? text.trim() : draft.withheld,
       attachments: attachmentsChanged ? frozenCopies(patch.attachments ?? []) : draft.attachments,
       revision: draft.revision + 1,
       textRevision: draft.textRevision + (textChanged ? 1 : 0),

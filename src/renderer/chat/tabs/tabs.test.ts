@@ -565,6 +565,11 @@ test('what an account had typed stands in its chats again, and is forgotten once
   draft?.update({ text: '' }, draft.read()?.revision ?? 0);
   await vi.advanceTimersByTimeAsync(1000);
   expect(noteDrafts.mock.lastCall).toEqual([[]]);
+
+  // The first letter in an empty field is told to the tabs at once.
+  draft?.update({ text: 'a password', mayBeSecret: true }, draft.read()?.revision ?? 0);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(JSON.stringify(noteDrafts.mock.calls)).not.toContain('a password');
 });
 
 test('what was typed for an engine that isn’t connected now keeps its tab, and is named before it would be lost', async () => {
