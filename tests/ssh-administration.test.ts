@@ -53,7 +53,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', () => {
     await page.keyboard.press('Control+n');
     await picker.click();
     await row.getByRole('button', { name: /default/i }).click();
-    await page.locator('.toast.ok').waitFor();
+    await shown('is now the default model');
     expect(read('config.yaml')).toMatch(/default: "?second/);
     await page.keyboard.press('Escape');
   });
