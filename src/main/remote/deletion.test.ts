@@ -58,6 +58,29 @@ test.each([
   closeDbConnection();
 });
 
+test('a conversation that a backup has brought to both machines stays whole here', async () => {
+  const store = createEngineStore(home.path('.'));
+  store.message(store.session('old'), 'user', 'Long prompt');
+  store.close();
+  const page = openHistoryPage();
+  await page['record-typed-words']('old', { prompt: 'Long prompt', typed: '/short' });
+  const ask = (taskId: string) =>
+    page['record-session-background-exchange']('old', { taskId, question: 'Why?', answer: taskId, afterMessageId: 0 });
+  await ask('before');
+  const { preview, remove } = setUp();
+  await remove(await preview());
+  await settleHistory();
+  await ask('after');
+  expect(await page['get-session-messages']('old')).toMatchObject([
+    { content: '💭 Why?' },
+    { content: '[bg before] before' },
+    { content: '💭 Why?' },
+    { content: '[bg after] after' },
+    { typed: '/short' },
+  ]);
+  closeDbConnection();
+});
+
 test('without a line the user hears of the line', async () => {
   const { target, preview } = setUp();
   const cause = new RemoteError('unreachable', { host: 'garden.invalid', reason: 'ECONNRESET' });

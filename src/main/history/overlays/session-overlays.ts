@@ -74,8 +74,13 @@ export function deleteSessionOverlays(db: Store, sessionIds: readonly string[]):
   deleteTypedWords(db, sessionIds);
 }
 
-/** Removes what this machine keeps of conversations that were deleted on another one. */
+/**
+ * Removes what this machine keeps of conversations that were deleted on another one. A backup may have brought the same
+ * ones to both, and those that are still here stay whole.
+ */
 export async function forgetFarSessions(sessionIds: readonly string[], profile: string): Promise<void> {
-  deleteProfileSessionBackgroundExchanges(sessionIds, profile);
-  await keepInStore(profile, (db) => deleteSessionOverlays(db, sessionIds));
+  const here = getDbConnection(true, profile)?.prepare('SELECT 1 FROM sessions WHERE id = ?');
+  const gone = sessionIds.filter((id) => !here?.get(id));
+  deleteProfileSessionBackgroundExchanges(gone, profile);
+  await keepInStore(profile, (db) => deleteSessionOverlays(db, gone));
 }
