@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { attachmentHandlers } from '../../attachments/index.ts';
@@ -48,11 +48,13 @@ test('a pasted file goes with the last message that names it, whoever’s that i
   expect(left()).toEqual([false, false, false, false]);
 });
 
-test('while a store can’t be read, nobody knows what it names', async () => {
+test.each<[string, () => void]>([
+  ['is damaged', () => home.write('profiles/other/state.db', 'no store')],
+  ['lies on a disk that isn’t there', () => symlinkSync('/nowhere/agent', home.path('profiles/other'))],
+])('while a store %s, nobody knows what it names', async (_, arrange) => {
   const pasted = await paste('talk', 'a.pdf');
   say(own, 'talk', pasted);
-  mkdirSync(home.path('profiles/ruin'));
-  writeFileSync(home.path('profiles/ruin/state.db'), 'no store');
+  arrange();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await page['delete-session']('talk');
   expect(existsSync(pasted)).toBe(true);

@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { attachedToMessages } from '../../outbox/index.ts';
+import { profileHome } from '../../profile-paths/index.ts';
 import { storedContinuations } from '../overlays/index.ts';
 import { createRest } from '../rest.ts';
 import { hasStore } from '../store.ts';
@@ -67,7 +69,10 @@ export async function eraseUnnamed(
   try {
     for (const file of unwanted.size > 0 ? attachedToMessages() : []) if ('path' in file) keep(file.path);
     for (const profile of files.profiles) {
-      if (unwanted.size > 0 && hasStore(profile)) await readNaming(slices.besides(profile), files, keep);
+      if (unwanted.size === 0) break;
+      if (hasStore(profile)) await readNaming(slices.besides(profile), files, keep);
+      // It can be a link to a disk that isn't there now.
+      else if (!existsSync(profileHome(profile))) throw new Error(`${profile} is away`);
     }
   } catch (error) {
     if (!slices.holds()) throw error; // The store was let go of, and the next look at the list tries again.
