@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -115,6 +115,13 @@ test('an agent that fails is named, and the others are whole', async () => {
   expect(Object.values(AGENTS).map(says)).toEqual([['now'], ['then']]);
 
   writeFileSync(home.path('profiles/work/state.db'), 'no store');
+  expect(await runOstrelBackup()).toMatchObject({ success: true, failures: [{ agent: 'work' }] });
+});
+
+test('an agent on a disk that isn’t there is named, too', async () => {
+  fill('then', ['']);
+  mkdirSync(home.path('profiles'));
+  symlinkSync('/nowhere/agent', home.path('profiles/work'));
   expect(await runOstrelBackup()).toMatchObject({ success: true, failures: [{ agent: 'work' }] });
 });
 

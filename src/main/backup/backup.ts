@@ -1,10 +1,11 @@
 /** One archive with all profiles. The engine packs each of them. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
 import { moveWhenFree } from '../../platform/files/index.ts';
 import { listProfileNames, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { settleHistory } from '../history/index.ts';
-import { getActiveProfileNameSync } from '../profile-paths/index.ts';
+import { getActiveProfileNameSync, profileHome } from '../profile-paths/index.ts';
 import { discardBoxRecord, packBoxRecord } from './box-record.ts';
 import { packBackup } from './contents/file.ts';
 import { backupsFolder } from './leftovers.ts';
@@ -21,7 +22,8 @@ export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: stri
   try {
     await settleHistory(); // a name that was just given may not be on the disk yet
     const active = getActiveProfileNameSync();
-    const all = ownFolders(await listProfileNames());
+    const names = await listProfileNames();
+    const all = [...ownFolders(names), ...names.filter(isAway)];
     // The active one first: where there is nothing yet, the import makes it active again.
     const profiles = all.toSorted((one, other) => Number(other === active) - Number(one === active));
     return await inWorkFolder(async (folder) => {
@@ -45,7 +47,11 @@ export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: stri
   }
 }
 
+/** A profile can be a link to a disk that isn't there now. */
+const isAway = (profile: string) => !existsSync(profileHome(profile));
+
 async function packProfile(profile: string, archive: string): Promise<MaintenanceFailure | undefined> {
+  if (isAway(profile)) return failed('command-failed', `ENOENT: ${profileHome(profile)}`);
   packBoxRecord(profile);
   const { ok, error } = await runEngineCommand([...profileArgs(profile), 'backup', '--output', archive], LONG);
   discardBoxRecord(profile);
