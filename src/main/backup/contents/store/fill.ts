@@ -12,9 +12,23 @@ interface Column {
 /** Behind the highest number that a row can have no other gets one, and JavaScript reads none beyond 2^53. */
 const HIGHEST_ID = '(1 << 52)';
 
+const SQLITE_CORRUPT = 11;
+/** So many numbers in a row without anything that can be read are the end of a table. */
+const MOST_MISSED = 100_000;
+
+/** Nothing where `read` comes upon a damaged page. */
+function orDamaged<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if ((Number((error as { errcode?: number }).errcode) & 0xff) === SQLITE_CORRUPT) return undefined;
+    throw error;
+  }
+}
+
 const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
-/** Rows of a table for which the engine's own has no room, as two with the same id. */
+/** Rows of a table that can't be read, or for which the engine's own has no room, as two with the same id. */
 export interface LostRows {
   table: string;
   count: number;
@@ -23,9 +37,10 @@ export interface LostRows {
 /**
  * Copies the rows of the attached database `archived` into the store, and nothing that could act later: no trigger, no
  * view, no default. What the store lacks is added without any rule but its key. The tables that the store's maker has
- * filled are its own notes, and search indexes fill themselves.
+ * filled are its own notes, and search indexes fill themselves. `reader` has the archive open too: a damaged page that is
+ * come upon in a transaction ends that.
  */
-export function fillStore(store: DatabaseSync): LostRows[] {
+export function fillStore(store: DatabaseSync, reader: DatabaseSync): LostRows[] {
   const all = <Row>(sql: string, ...values: string[]) => store.prepare(sql).all(...values) as Row[];
   const columnsOf = (schema: string, table: string) =>
     all<Column>(`SELECT * FROM pragma_table_info(?, ?)`, table, schema);
@@ -58,15 +73,36 @@ export function fillStore(store: DatabaseSync): LostRows[] {
       const value = valueFor(column, names.has(column.name.toLowerCase()), present.has(table.toLowerCase()));
       return value === undefined ? [] : [{ name: quoted(column.name), value }];
     });
+    const name = quoted(table);
+    const copy = `INSERT OR IGNORE INTO main.${name} (${targets.map((target) => target.name)})
+      SELECT ${targets.map(({ value }) => value)} FROM archived.${name} NOT INDEXED`;
+    // Only for this is each value read to its end.
+    const look = `SELECT ${brought.map((column) => `typeof(max(${quoted(column.name)}))`)} FROM ${name} NOT INDEXED`;
+    const count = (of: string) => Number(reader.prepare(`SELECT count(*) AS count FROM ${of}`).get()?.count);
     // An index of the archive may say something else than its table.
-    const from = `FROM archived.${quoted(table)} NOT INDEXED`;
-    const { changes } = store
-      .prepare(
-        `INSERT OR IGNORE INTO main.${quoted(table)} (${targets.map(({ name }) => name)})
-          SELECT ${targets.map(({ value }) => value)} ${from}`,
-      )
-      .run();
-    return Number(all<{ count: number }>(`SELECT count(*) AS count ${from}`)[0]?.count) - Number(changes);
+    if (orDamaged(() => reader.prepare(look).get()))
+      return count(`${name} NOT INDEXED`) - Number(store.prepare(copy).run().changes);
+    const copied = copyReadable(name, look, copy);
+    return Math.max(1, (orDamaged(() => count(name)) ?? 0) - copied);
+  }
+
+  /** Copies in pieces, which grow until they come upon a damaged page, and then close in on its rows. */
+  function copyReadable(name: string, look: string, copy: string): number {
+    const next = reader.prepare(`SELECT min(rowid) AS id FROM ${name} NOT INDEXED WHERE rowid >= ?`);
+    const seen = reader.prepare(`${look} WHERE rowid BETWEEN ? AND ?`);
+    const piece = store.prepare(`${copy} WHERE rowid BETWEEN ? AND ?`);
+    let copied = 0;
+    for (let [from, size, missed] = [1, 1, 0]; missed < MOST_MISSED; ) {
+      const row = orDamaged(() => next.get(from));
+      if (row?.id === null) break;
+      const first = Number(row?.id ?? from);
+      if (row && orDamaged(() => seen.get(first, first + size - 1))) {
+        copied += Number(piece.run(first, first + size - 1).changes);
+        [from, size, missed] = [first + size, size * 2, 0];
+      } else if (size > 1) size /= 2;
+      else [from, missed] = [first + 1, missed + 1];
+    }
+    return copied;
   }
 
   const present = tablesOf('main');

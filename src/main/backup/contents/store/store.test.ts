@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -155,6 +155,29 @@ test.each<[string, string, { old?: boolean; lost?: string[]; also?: Record<strin
     all(db, "SELECT name FROM sqlite_schema WHERE type IN ('trigger', 'view') AND name NOT LIKE 'messages_fts__'"),
   ).toEqual([]);
   for (const [query, rows] of Object.entries(also)) expect(all(db, query)).toEqual(rows);
+});
+
+test.each([
+  ['in the midst', 200],
+  ['at the end', 399],
+])('of a store with a damaged page %s comes all else', async (_, damaged) => {
+  const archived = createEngineStore(home.path('archived'));
+  archived.session('talk');
+  for (let n = 0; n < 400; n++) archived.message('talk', 'user', `Tea ${n} ${'and milk '.repeat(100)}`);
+  const size = Number(archived.db.prepare('PRAGMA page_size').get()?.page_size);
+  archived.close();
+  const file = home.path('archived/state.db');
+  const bytes = readFileSync(file);
+  const at = bytes.indexOf(`Tea ${damaged} and`);
+  writeFileSync(file, bytes.fill(255, at - (at % size), at - (at % size) + size));
+  const lost = await renewStore('state.db', file, home.path('state.db'), []);
+  using db = new DatabaseSync(home.path('state.db'));
+  const [{ count = 0 } = {}] = lost;
+  expect(lost).toEqual([{ table: 'messages', count }]);
+  expect(count).toBeLessThan(9);
+  expect(all(db, 'SELECT count(*) FROM messages')).toEqual([`${400 - count}`]);
+  expect(all(db, "SELECT count(*) FROM messages_fts WHERE messages_fts MATCH 'tea'")).toEqual([`${400 - count}`]);
+  expect(all(db, 'PRAGMA integrity_check')).toEqual(['ok']);
 });
 
 const SERVERS = [

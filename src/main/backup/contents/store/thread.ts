@@ -17,8 +17,10 @@ function fill({ file, archived, servers }: FillTask) {
   const mode = store.prepare('PRAGMA journal_mode').get()?.journal_mode;
   store.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA trusted_schema = OFF');
   store.prepare('ATTACH ? AS archived').run(archived);
+  using reader = new DatabaseSync(archived);
+  reader.exec('PRAGMA trusted_schema = OFF');
   store.exec('BEGIN');
-  const lost = fillStore(store);
+  const lost = fillStore(store, reader);
   forgetStrangers(store, servers);
   store.exec(`COMMIT; DETACH archived; PRAGMA journal_mode = ${mode}`);
   return lost;
