@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -178,6 +179,24 @@ test.each([
   expect(all(db, 'SELECT count(*) FROM messages')).toEqual([`${400 - count}`]);
   expect(all(db, "SELECT count(*) FROM messages_fts WHERE messages_fts MATCH 'tea'")).toEqual([`${400 - count}`]);
   expect(all(db, 'PRAGMA integrity_check')).toEqual(['ok']);
+});
+
+test('a store for which there is just room is whole', async ({ skip }) => {
+  const archived = createEngineStore(home.path('archived'));
+  archived.session('talk');
+  for (let n = 0; n < 2000; n++) archived.message('talk', 'user', `Tea ${n} ${'and milk '.repeat(100)}`);
+  archived.close();
+  const disk = home.path('disk');
+  mkdirSync(disk);
+  skip(spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=8m', 'tmpfs', disk]).status !== 0, 'may mount no disk');
+  try {
+    await renewStore('state.db', home.path('archived/state.db'), join(disk, 'state.db'), []);
+    expect(readdirSync(disk)).toEqual(['state.db']);
+    using db = new DatabaseSync(join(disk, 'state.db'));
+    expect(all(db, 'SELECT count(*) FROM messages')).toEqual(['2000']);
+  } finally {
+    spawnSync('umount', ['--lazy', disk]);
+  }
 });
 
 const SERVERS = [

@@ -15,7 +15,8 @@ export interface FillTask {
 function fill({ file, archived, servers }: FillTask) {
   using store = new DatabaseSync(file, { enableForeignKeyConstraints: false });
   const mode = store.prepare('PRAGMA journal_mode').get()?.journal_mode;
-  store.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA trusted_schema = OFF');
+  // Node lets nobody write without any journal, and a log beside the file would take the same room once more.
+  store.exec('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA trusted_schema = OFF');
   store.prepare('ATTACH ? AS archived').run(archived);
   using reader = new DatabaseSync(archived);
   reader.exec('PRAGMA trusted_schema = OFF');
