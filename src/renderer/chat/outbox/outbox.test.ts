@@ -200,6 +200,7 @@ test('what came back and is sent once more stands behind what the page has read'
 test('a tab that is closed leaves only what nobody knows of, for whoever opens its conversation again', () => {
   const { outbox, send } = openTab();
   send('1', 'Answered').status = 'failed';
+  send('3', 'Withdrawn').status = 'interrupted';
   Object.assign(send('2', 'Lost'), { status: 'failed', inDoubt: true });
   const left: KeptMessage[] = outbox.leave();
   expect([left.map(({ text }) => text), [...disk.keys()]]).toEqual([['Lost'], ['2']]);

@@ -221,6 +221,8 @@ export function createOutbox(runId: string, place: () => Place) {
     /** The tab goes. Gives what nobody knows of whether the engine has it: that stays kept. */
     leave(): KeptMessage[] {
       release(where('stored', 'returned', 'waiting', ...UNDER_WAY, 'failed'));
+      // A stop that closed the tab has withdrawn them.
+      release(where('stopped').filter((id) => !kept.get(id)?.joined && kept.get(id)?.turn?.sentAt === undefined));
       return [...kept].map(([id, message]) => messageOf(id, message));
     },
 
