@@ -97,6 +97,16 @@ test('a stop calls back what hasn’t left, with what was typed since behind it;
   expect([field(), [...disk.keys()]]).toEqual(['Not yet\n\nTyped', ['1', '2']]);
 });
 
+test('a picture that was stopped before it could interrupt a turn stands in the field once', async () => {
+  const { outbox, send, type, field } = openTab();
+  type('Look');
+  const turn = Object.assign(send('1', 'Look'), { onImageInterjectionAccepted() {} });
+  expect(outbox.callBack()).toEqual([turn]);
+  turn.status = 'interrupted';
+  await outbox.settle(true, true);
+  expect([field(), disk.size]).toEqual(['Look', 0]);
+});
+
 test.each([
   ['waited in the engine’s queue when the user stopped', false, 'interrupted'],
   ['was said into a turn that was stopped', true, 'interrupted'],

@@ -276,9 +276,12 @@ export function createOutbox(runId: string, place: () => Place) {
     /** The user stops: what hasn't left for the engine comes back. Gives its turns. */
     callBack(): ChatTurn[] {
       const unsent = where('leaving');
+      const turns = messagesOf(unsent).flatMap(({ turn }) => turn ?? []);
       // The words of a picture that was to interrupt a turn never left the field.
-      putBack(unsent.filter((id) => !kept.get(id)?.turn?.onImageInterjectionAccepted));
-      return messagesOf(unsent).flatMap(({ turn }) => turn ?? []);
+      const inField = unsent.filter((id) => kept.get(id)?.turn?.onImageInterjectionAccepted);
+      release(inField);
+      putBack(unsent.filter((id) => !inField.includes(id)));
+      return turns;
     },
 
     /** Whether the store holds this message. Fails when it can't be read. */
