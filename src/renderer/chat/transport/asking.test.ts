@@ -160,14 +160,16 @@ test.each([
   await vi.waitFor(() => expect(seen()).toEqual(asked));
 });
 
-test('a step that may have asked while the line was away says that it can be stopped', async () => {
-  const chat = await askedPage('tool.progress', {}, undefined, 'remote');
+test('a step that may have asked while the line was away says that it can be stopped, until it is over', async () => {
+  const chat = await askedPage('tool.generating', {}, undefined, 'remote');
   const call = { id: 2, timestamp: 1, kind: 'tool_call', callId: 'c1', name: 'terminal', args: '{}', assistantId: 2 };
   vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => [call] });
   engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
   engine.drop();
   await vi.waitFor(() => expect(chat.page.progress).toContain('停止'));
   expect(chat.page.loading).toBe(true);
+  engine.say('tool.complete', { tool_id: 'c1', name: 'terminal' });
+  expect(chat.page.progress).toBeNull();
 });
 
 test('what a turn asked goes when the next one begins, though its end was never heard', async () => {

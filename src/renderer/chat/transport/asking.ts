@@ -9,6 +9,7 @@ import { type Payload, stableStringify, textFromPayload, trimmedText } from './p
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
 import { openSessionId, type Tab } from './tab.ts';
+import { replaceWords } from './turn-failure.ts';
 import type { AnswerOutcome, ApprovalRequest, AskedStep } from './types.ts';
 
 /** The agent asks the user something. The next message is the answer to what was asked first. */
@@ -142,6 +143,11 @@ export function withdrawOverdue(tab: Tab, type: string, payload: Payload): void 
     const isOver = ({ callId }: AskedStep) => callId !== undefined && callId === payload.tool_id;
     tab.setAsking({ approval: withoutSteps(approval, isOver), deciding: withoutSteps(deciding, isOver) });
   }
-  if (secrets.length === 0) return;
-  if (SPOKEN.includes(type) || (stepEnded && !hasRunningStep(tab.options.transcript.rows()))) withdrawSecrets(tab);
+  if (secrets.length === 0 && !tab.mayAsk) return;
+  if (!SPOKEN.includes(type) && !(stepEnded && !hasRunningStep(tab.options.transcript.rows()))) return;
+  withdrawSecrets(tab);
+  if (!tab.mayAsk) return;
+  tab.mayAsk = false;
+  tab.options.setToolProgress(null);
+  replaceWords(tab, t('chat.mayAsk'), t('errors.connectionLost'));
 }

@@ -71,6 +71,7 @@ export function createOpenRequests(tab: Tab) {
     const { question, approval: leave, secret } = tab.view.get();
     const isMidStep = stored.findLast((item) => item.kind !== 'reasoning')?.kind === 'tool_call';
     if (!isFar() || !isMidStep || question || leave || secret) return;
+    tab.mayAsk = true;
     tab.options.setToolProgress(t('chat.mayAsk'));
     replaceWords(tab, t('errors.connectionLost'), t('chat.mayAsk')); // No progress is shown below these.
   }

@@ -116,6 +116,8 @@ export interface Tab {
   hear(event: DashboardNotification): void;
   /** Another engine is connected than the one that has the conversation. */
   away: boolean;
+  /** The chat says that the engine may wait for an answer to what the tab didn't hear. */
+  mayAsk: boolean;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
   /** Stands for the looks into the store that are still to come, for the end of turns. */
@@ -172,6 +174,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     early: null,
     hear() {},
     away: false,
+    mayAsk: false,
     missed: 'nothing',
     looks: null,
     onEvent: null,
