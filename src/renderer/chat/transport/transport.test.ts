@@ -1042,6 +1042,39 @@ test.each([
   expect(engine.asked('session.resume')).toHaveLength(resumed);
 });
 
+test('a stop that a line took along reaches an engine elsewhere once that is back, but never the next message', async () => {
+  const chat = openPage({ connectionMode: 'remote' });
+  let isBack = true;
+  const dashboardStatus = async () => (isBack ? { running: true } : { errorCode: 'unreachable' });
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, dashboardStatus });
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, info: sessionInfo({ running: true }) });
+  const losing = () => {
+    engine.methods['session.interrupt'] = () => ({ status: 'interrupted' });
+    engine.drop();
+    return {};
+  };
+  await chat.send('Hi');
+  start('t1');
+  engine.methods['session.interrupt'] = losing;
+  await chat.stop();
+  expect(engine.asked('session.interrupt')).toHaveLength(2);
+  complete('t1', '', { status: 'interrupted' });
+  report(false);
+
+  await chat.send('Again');
+  start('t2');
+  engine.methods['session.interrupt'] = losing;
+  isBack = false;
+  const stopped = chat.stop();
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, info: sessionInfo() });
+  await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(false));
+  await chat.send('Something else');
+  start('t3');
+  isBack = true;
+  await stopped;
+  expect(engine.asked('session.interrupt')).toHaveLength(3);
+});
+
 test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
   const chat = openPage();
   await chat.send('One');

@@ -19,6 +19,7 @@ import { createBackgroundTasks } from './side/background.ts';
 import { captureStopForClose, captureWithdrawal } from './side/precise-stop.ts';
 import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
+import { interrupt } from './stopping.ts';
 import { createTab, endOfBegunRows, NOTHING_ASKED, noteMissed, runtimeSession, type Tab } from './tab.ts';
 import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
@@ -101,19 +102,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         tab.options.transcript.update((rows) => markActiveTurnInterrupted(rows, turn));
       }
       tab.setTurns(stop(tab.turns));
-      // The stop must reach a turn whose connection is just being made anew, too.
-      if (!connection.client && tab.turns.executing?.torn) await connection.ensure();
-      const { client } = connection;
-      const { id } = tab.session;
-      if (!tab.options.enabled || !client || id === null) return;
-      try {
-        await client.request('session.interrupt', { session_id: id });
-      } catch {
-        // An engine that can't be told to stop gets a fresh connection with the next message.
-        if (client !== connection.client) return;
-        connection.drop();
-        endWork(tab);
-      }
+      await interrupt(tab, connection);
     },
 
     async redirect(text) {

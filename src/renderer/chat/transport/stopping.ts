@@ -1,0 +1,38 @@
+import { DashboardRefusalError } from '../../../shared/dashboard/socket.ts';
+import type { Connection } from './connection.ts';
+import { untilLineIsBack } from './far-line.ts';
+import { endWork } from './lost-work.ts';
+import { openSessionId, type Tab } from './tab.ts';
+import { notBegun } from './turns.ts';
+
+/** Has the engine end what it is at, which is over for the user already. */
+export async function interrupt(tab: Tab, connection: Connection): Promise<void> {
+  let { client } = connection;
+  try {
+    // The stop must reach a turn whose connection is just being made anew, too.
+    if (!client && tab.turns.executing?.torn) client = await connection.ensure();
+    const { id } = tab.session;
+    if (tab.options.enabled && client && id !== null) await client.request('session.interrupt', { session_id: id });
+  } catch (error) {
+    // An engine that can't be told to stop gets a fresh connection with the next message.
+    if (client && client === connection.client) {
+      connection.drop();
+      endWork(tab);
+    }
+    const worksOn = tab.options.connectionMode !== 'local' && !(error instanceof DashboardRefusalError);
+    if (worksOn) await interruptOnceBack(tab, connection);
+  }
+}
+
+/** Behind a lost line an engine elsewhere works on. It hears of the stop later, unless it has a new message by then. */
+async function interruptOnceBack(tab: Tab, connection: Connection): Promise<void> {
+  const { identity } = tab;
+  const isWanted = () => {
+    const { executing } = tab.turns;
+    return identity === tab.identity && (!executing || executing.engineOwn || executing.turn.status !== 'running');
+  };
+  if (!(await untilLineIsBack(tab, isWanted))) return;
+  const client = await connection.ensure();
+  if (!isWanted() || tab.turns.running !== true || notBegun(tab.turns).length > 0) return;
+  await client.request('session.interrupt', { session_id: openSessionId(tab) });
+}
