@@ -65,6 +65,11 @@ test('a name is made small, and else stays under the rule that it breaks, and a 
   const name = screen.getByLabelText<HTMLInputElement>('Name');
   fireEvent.change(name, { target: { value: 'Büro' } });
   expect([name.value, screen.getByRole('alert').textContent]).toEqual(['büro', expect.stringMatching(/^Up to 64/)]);
+  // An input method goes on from what stands there.
+  fireEvent.input(name, { target: { value: 'Bü' }, isComposing: true });
+  expect(name.value).toBe('Bü');
+  fireEvent.compositionEnd(name);
+  expect(name.value).toBe('bü');
   fireEvent.submit(name);
   await pass();
   expect(asked).not.toHaveBeenCalledWith('createProfile', expect.anything());

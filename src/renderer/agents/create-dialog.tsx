@@ -3,7 +3,7 @@ import { PROFILE_NAME, type ProfileCreateResult, type ProfileSummary } from '../
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
-import { Check, Field, FormDialog, Input, Select } from '../ui/index.ts';
+import { Check, Field, FormDialog, Input, Select, useRewritten } from '../ui/index.ts';
 import { explain } from './refusals.ts';
 
 interface CreateDialogProps {
@@ -25,6 +25,12 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
   const [source, setSource] = useState(activeProfile || 'default');
   const [creating, setCreating] = useState(false);
   const [refusal, setRefusal] = useState<string>();
+
+  const take = (text: string) => {
+    setTyped(text);
+    setRefusal(undefined);
+  };
+  const field = useRewritten(typed, take, (text) => text.toLowerCase());
 
   const name = typed.trim();
   const isFit = PROFILE_NAME.test(name);
@@ -55,16 +61,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
       error={!isAboutName && error}
     >
       <Field label={t('agents.nameLabel')} help={t('agents.nameHelp')} error={wrongName}>
-        <Input
-          value={typed}
-          placeholder={t('agents.namePlaceholder')}
-          autoComplete="off"
-          spellCheck={false}
-          onChange={({ target }) => {
-            setTyped(target.value.toLowerCase());
-            setRefusal(undefined);
-          }}
-        />
+        <Input {...field} placeholder={t('agents.namePlaceholder')} autoComplete="off" spellCheck={false} />
       </Field>
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the check is one. */}
       <label className="tick">
