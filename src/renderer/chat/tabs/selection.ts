@@ -1,3 +1,4 @@
+import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -35,7 +36,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   const first: Choice = { id: state.view().activeRunId, isLatest: latest.begin() };
   let choice = first;
   /** A profile that the engine hasn't agreed to yet, and what the window showed before. */
-  let tried: { choice: Choice; before: TabsView } | undefined;
+  let tried: { choice: Choice; before: TabsView & { choices?: ChatChoices | undefined } } | undefined;
 
   function beginChoice(id: string): Choice {
     choice = { id, isLatest: latest.begin() };
@@ -77,7 +78,16 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     return run;
   }
 
+  /** Each profile has servers and keys of its own: what was chosen of another's models for the blank tab doesn't go along. */
+  function leaveModel(profile: string): void {
+    const blank = activeScratchRun();
+    if (!blank || blank.profile === profile) return;
+    const { route: _, ...choices } = blank.activity.choices;
+    blank.activity.choices = choices;
+  }
+
   function handleSelectProfile(profile: string): void {
+    leaveModel(profile);
     deps.setActiveProfile(profile);
     const { runs, activeRunId } = state.view();
     const next = selectProfileRunTransition(runs.map(state.withDraftOccupancy), activeRunId, profile);
@@ -85,6 +95,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   }
 
   function handleChatWithProfile(profile: string): void {
+    leaveModel(profile);
     deps.setActiveProfile(profile);
     const blank = activeScratchRun();
     if (blank) choose(blank.runId, patchRun(state.view().runs, blank.runId, { profile }));
@@ -98,7 +109,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
    */
   function tryProfile(show: () => void): (agreed: boolean) => boolean {
     // Of several that wait, the first tells where to go back to.
-    const before = tried && tried.choice === choice ? tried.before : state.view();
+    const now = { ...state.view(), choices: activeScratchRun()?.activity.choices };
+    const before = tried && tried.choice === choice ? tried.before : now;
     show();
     const own = { choice, before };
     tried = own;
@@ -111,12 +123,13 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
   }
 
   /** Whatever was typed meanwhile keeps its tab. */
-  function goBackTo({ runs, activeRunId }: TabsView): void {
+  function goBackTo({ runs, activeRunId, choices }: NonNullable<typeof tried>['before']): void {
     const profile = runs.find((run) => run.runId === activeRunId)?.profile ?? deps.activeProfile();
     const run = state.find(activeRunId);
     const goOnIn = state.inputFocus.wantInstead();
     deps.setActiveProfile(profile);
     if (run?.profile !== profile && !isBlank(run)) return void goOnIn(openBlank(profile).runId);
+    if (run && choices) run.activity.choices = choices;
     state.patch(activeRunId, { profile });
     const isLeftOver = (run: ChatRun) => isBlank(run) && runs.every(({ runId }) => runId !== run.runId);
     void bringToFront(activeRunId).then((isBack) => {

@@ -220,6 +220,17 @@ describe('a profile that the engine refuses', () => {
     expect([tabs.draftOf(typed).read()?.text, active()?.sessionId]).toEqual(['Dear', before?.sessionId]);
   });
 
+  test('gets no model that was chosen for another, which has it again', () => {
+    const { tabs, active } = createWindow();
+    const choices = { route: { provider: 'custom', model: 'mine', baseUrl: 'http://127.0.0.1/v1' }, folder: '/a' };
+    Object.assign((active() as ChatRun).activity, { choices });
+    const settle = tabs.tryProfile(() => tabs.handleSelectProfile('work'));
+    expect(active()).toMatchObject({ profile: 'work', activity: { choices: { folder: '/a' } } });
+    expect(active()?.activity.choices.route).toBeUndefined();
+    settle(false);
+    expect(active()).toMatchObject({ profile: 'default', activity: { choices } });
+  });
+
   test('doesn’t lead back whoever has gone on since', async () => {
     const { tabs, open, active } = createWindow();
     const settle = tabs.tryProfile(() => tabs.handleSelectProfile('work'));
