@@ -23,7 +23,7 @@ import { createChatActions } from './actions.ts';
 import { createAnswers } from './answers.ts';
 import { createDrawing } from './drawing.ts';
 import { createEarlierRows } from './earlier-rows.ts';
-import { keepStop } from './kept-stop.ts';
+import { keepStop, keepStoppedStep } from './kept-stop.ts';
 import { createLooking } from './looking.ts';
 import { createReceiptFinder } from './lost-receipt.ts';
 import { createPictureInterjection } from './picture-interjection.ts';
@@ -91,7 +91,8 @@ export function createPage(init: PageInit) {
   function noteStop(turn: ChatTurn): void {
     const { sessionId } = store.get();
     // Another machine's clock couldn't tell which answer it was.
-    if (sessionId !== null && now().engineIsOurs) keepStop(turn, transcript.rows(), sessionId, now().profile);
+    if (!now().engineIsOurs) keepStoppedStep(transcript.rows());
+    else if (sessionId !== null) keepStop(turn, transcript.rows(), sessionId, now().profile);
   }
   const tell = (text: string) => void toast(text, { id: `chat-${runId}` });
 
@@ -249,6 +250,7 @@ export function createPage(init: PageInit) {
     async stopUnheard(): Promise<void> {
       await transport().takeUp();
       if (isInTurn(work())) actions.handleAbort();
+      else if (transport().view().activityKnown) keepStoppedStep(transcript.rows());
     },
     activeTurn,
     composer,

@@ -4,9 +4,10 @@ import { Banner, Button } from '../../ui/index.ts';
 import type { ChatMessage } from '../rows/index.ts';
 import type { Transcript } from '../transport/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
+import { wasStoppedAt } from './kept-stop.ts';
 
 const endsMidStep = (last?: ChatMessage): boolean =>
-  last?.kind === 'tool_call' || (last?.kind === 'clarify' && last.unanswered === true);
+  (last?.kind === 'tool_call' && !wasStoppedAt(last.callId)) || (last?.kind === 'clarify' && last.unanswered === true);
 
 interface UnheardNoticeProps {
   transcript: Transcript;
