@@ -1,5 +1,14 @@
+import { isVendorsServer, personalEnvKeyForUrl } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { bindKeylessServers, type KeylessServer, nameForServer } from '../engine-files/index.ts';
+import {
+  bindKeylessServers,
+  getSecret,
+  type KeylessServer,
+  nameForServer,
+  providerAccounts,
+  readConfigDocument,
+  routeNamesProvider,
+} from '../engine-files/index.ts';
 import { profileKey } from '../profile-paths/index.ts';
 import { readStoredModels } from './library.ts';
 
@@ -12,21 +21,33 @@ const NAMED = /^custom:/;
  */
 export function keepKeysFromStrangers(profile?: string): void {
   try {
-    bindKeylessServers(readStoredModels().flatMap(serverOf), profileKey(profile));
+    const name = profileKey(profile);
+    const servers = readStoredModels().flatMap((row) => serverIn(name, row));
+    bindKeylessServers(servers, name);
   } catch (error) {
     // The engine can't read such a file either, and says so.
     console.warn('[models] servers without a key were not bound:', (error as Error).message);
   }
 }
 
-const serverOf = ({ keyless, provider, baseUrl, model }: SavedModel): KeylessServer | [] =>
-  keyless && NAMED.test(provider) && baseUrl ? { name: provider.replace(NAMED, ''), baseUrl, model } : [];
+type Bound = Pick<SavedModel, 'keyless' | 'provider' | 'baseUrl' | 'model'>;
+
+/** What the profile has to bind for a saved model. */
+function serverIn(profile: string, { keyless, provider, baseUrl, model }: Bound): KeylessServer | [] {
+  if (!NAMED.test(provider) || !baseUrl) return [];
+  const server = { name: provider.replace(NAMED, ''), baseUrl, model };
+  if (keyless) return server;
+  // Another profile has bound a vendor. The key that this one has for it is found by such a row alone.
+  const keyEnv = personalEnvKeyForUrl(provider, baseUrl);
+  const isBound = providerAccounts(readConfigDocument(profile)).some((it) => routeNamesProvider(provider, it));
+  return isVendorsServer(baseUrl) && !isBound && getSecret(keyEnv, profile) ? { ...server, keyEnv } : [];
+}
 
 /** Binds a server of the user's own in each of the profiles. Answers those whose engines don't know it yet. */
-export function bindOwnServer(server: KeylessServer, profiles: readonly string[]): string[] {
+export function bindOwnServer(server: Bound, profiles: readonly string[]): string[] {
   return profiles.filter((profile) => {
     try {
-      return bindKeylessServers([server], profile);
+      return bindKeylessServers([serverIn(profile, server)].flat(), profile);
     } catch (error) {
       console.warn('[models] a profile can not take over a server:', profile, (error as Error).message);
       return false; // It tries again before its engine starts.

@@ -134,3 +134,21 @@ test('a server that the user has written down keeps its key for another model, a
   ]);
   expect(JSON.stringify(readConfigDocument())).not.toContain('COM_API_KEY'); // The field of the key would show it.
 });
+
+test('a vendor that one agent has bound gets the key that another agent has for it, and no general one', () => {
+  const baseUrl = 'https://api.deepseek.com/v1';
+  for (const profile of ['', 'profiles/work/', 'profiles/later/']) {
+    home.write(`${profile}config.yaml`, '');
+    home.write(`${profile}.env`, 'OPENAI_API_KEY=openai\n');
+  }
+  setEnvValue('QUORVEL_BYOK_DEEPSEEK_API_KEY', 'sk-work', 'work');
+  const input = { provider: 'deepseek', baseUrl, model: 'm', key: 'sk-mine' };
+  const { provider, changed } = savePersonalProvider(input, 'default', [...PROFILES, 'later']);
+  expect([changed, ...PROFILES.map((profile) => keyFor(baseUrl, profile))]).toEqual([['work'], 'sk-mine', 'sk-work']);
+  expect(readConfigDocument('later')).toEqual({});
+
+  addModel({ name: 'Mine', provider, baseUrl, model: 'm' }, 'default');
+  setEnvValue('QUORVEL_BYOK_DEEPSEEK_API_KEY', 'sk-later', 'later');
+  keepKeysFromStrangers('later');
+  expect(keyFor(baseUrl, 'later')).toBe('sk-later');
+});

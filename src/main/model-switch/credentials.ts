@@ -63,10 +63,11 @@ export function savePersonalProvider(
     publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
     throw refusedChange('keyNotSaved', { cause });
   }
-  const server = { name: provider.replace('custom:', ''), baseUrl: input.baseUrl, model: input.model.trim() };
+  const keyless = ownKeyOnly ? { keyless: true as const } : {};
+  const server = { provider, baseUrl: input.baseUrl, model: input.model.trim(), ...keyless };
   // Where nobody can tell now whether the server has a key, that is looked at before the engine starts.
   const certain = profiles.filter((it) => it === profile || certainSecretMap(it));
-  return { provider, changed: ownKeyOnly ? bindOwnServer(server, certain) : [] };
+  return { provider, changed: bindOwnServer(server, certain) };
 }
 
 /** True when a new gateway answers. Else it is stopped rather than left open to the old key. */

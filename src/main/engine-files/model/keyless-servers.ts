@@ -11,6 +11,8 @@ export interface KeylessServer {
   name: string;
   baseUrl: string;
   model: string;
+  /** Where its key is kept, if not under its name. */
+  keyEnv?: string;
 }
 
 /**
@@ -22,7 +24,7 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
   return editConfig(
     profile,
     (config) => {
-      for (const { name, baseUrl, model } of servers) {
+      for (const { name, baseUrl, model, keyEnv } of servers) {
         const document = config.get([]);
         const rows = isMapping(document) ? providerRows(document) : [];
         const index = rows.findIndex((row) => isNamed(row, name));
@@ -36,7 +38,7 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
         const next: Record<string, unknown> = { ...row, models: withModel(row.models, model) };
         if (key && key !== NO_KEY) next.api_key = key;
         else {
-          next.key_env = row.key_env || customProviderEnvKey(name);
+          next.key_env = row.key_env || keyEnv || customProviderEnvKey(name);
           if (!hasOwnKey(next, profile)) next.api_key = NO_KEY;
         }
         config.set(['custom_providers', index < 0 ? rows.length : index], next);
