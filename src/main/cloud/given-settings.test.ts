@@ -28,6 +28,9 @@ test('what a process read at its start is told from what it would read now, and 
   appendFileSync(env, `B_KEY=${SECRET}\n`);
   expect(changed(given)).toEqual(['keys']);
   given = await started();
+  appendFileSync(env, `QUORVEL_BYOK_DEEPSEEK_API_KEY=${SECRET}\n`);
+  expect(changed(given)).toEqual(['keys']);
+  given = await started();
   appendFileSync(env, `SLACK_BOT_TOKEN=${SECRET}\n`);
   expect(changed(given)).toEqual(['messengers']);
 

@@ -45,8 +45,8 @@ export function settingsNow(profile: string): Partial<GivenSettings> {
 
 function settingsInFiles(profile: string): Omit<GivenSettings, 'secrets'> {
   const entries = Object.entries(readEnv(profile))
-    // Its own ones the application writes by itself.
-    .filter(([name, value]) => value && !name.startsWith('QUORVEL_'))
+    // Its own ones the application writes by itself, but not the user's keys for vendors that it offers too.
+    .filter(([name, value]) => value && !/^QUORVEL_(?!BYOK_)/.test(name))
     .sort(byName);
   return {
     keys: mark(entries.filter(([name]) => !isPlatformEnvKey(name))),
