@@ -28,7 +28,13 @@ export { addCommandSecrets, getSecret } from './keys/secrets.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';
 export { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './model/context-windows.ts';
-export { bindKeylessServers, getsOwnKeyOnly, isGivenKey, type KeylessServer } from './model/keyless-servers.ts';
+export {
+  addressInProfile,
+  bindKeylessServers,
+  getsOwnKeyOnly,
+  isGivenKey,
+  type KeylessServer,
+} from './model/keyless-servers.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
 export { isPlainHttpUrl, NO_KEY, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';

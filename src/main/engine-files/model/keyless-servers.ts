@@ -1,8 +1,8 @@
-import { type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { isMapping } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from '../settings/config-file.ts';
-import { NO_KEY, withModel } from './personal-binding.ts';
+import { isPlainHttpUrl, NO_KEY, withModel } from './personal-binding.ts';
 import { hasOwnKey, isAt, isNamed, providerRows } from './server-names.ts';
 
 /** A server that may get no key but one that was given for it. */
@@ -50,9 +50,20 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
 
 type Server = Omit<ModelRoute, 'model'>;
 
-function boundRow({ provider, baseUrl }: Server, profile?: string) {
+function rowOf(provider: string, profile?: string) {
   const row = providerRows(readConfigDocument(profile)).find((it) => isNamed(it, providerNameKey(provider)));
-  return provider.startsWith('custom:') && isAt(row, baseUrl) ? row : undefined;
+  return provider.startsWith('custom:') && isMapping(row) ? row : undefined;
+}
+
+function boundRow({ provider, baseUrl }: Server, profile?: string) {
+  const row = rowOf(provider, profile);
+  return isAt(row, baseUrl) ? row : undefined;
+}
+
+/** Where the profile has the route's provider. Its key is for that server, wherever another profile has one of this name. */
+export function addressInProfile({ provider, baseUrl }: Server, profile?: string): string {
+  const address = String(rowOf(provider, profile)?.base_url);
+  return baseUrl && isPlainHttpUrl(address) && !isSameEndpoint(address, baseUrl) ? address : baseUrl;
 }
 
 /** Whether the profile has bound this route's server so that it gets no key but its own. */
