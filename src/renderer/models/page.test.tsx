@@ -110,6 +110,20 @@ test.each([
   await waitFor(() => expect(calls('updateModel')).toEqual([['a', fields, 4096, 'work']]));
 });
 
+test('whoever deletes the default model is told which one takes its place', async () => {
+  const paid = { ...ROW, id: 'b', name: 'Paid', provider: 'openai', model: 'large', baseUrl: '' };
+  await open('Models', {
+    getModelConfig: () => ROW,
+    listModels: () => [ROW, paid],
+    validateChatReadiness: () => ({ ok: true }),
+    setModelConfig: () => true,
+  });
+  render(<Toasts closeLabel="Close" />);
+  fireEvent.click((await screen.findAllByRole('button', { name: 'Delete model' }))[0] as HTMLElement);
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete model' }));
+  await screen.findByText('large is now the default model for new chats.');
+});
+
 test('neither a reload nor the stored key that comes late disturbs whoever types', async () => {
   const env = Promise.withResolvers<object>();
   const { tell } = await open('Models', { getEnv: () => env.promise });

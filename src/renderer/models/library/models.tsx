@@ -1,5 +1,5 @@
 import { Fragment, useRef, useState } from 'react';
-import type { ListedModel } from '../../../shared/models/saved-model.ts';
+import { type ListedModel, UNSAVED_DEFAULT_ID } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, plainProvider, providerLabelKey } from '../../providers/index.ts';
 import {
@@ -54,7 +54,11 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
     const title = t('models.deleteModelTitle');
     if (!(await confirm({ title, text: <bdi>{row.name}</bdi>, confirmLabel: title, danger: true }))) return;
     try {
-      if (!(await deleteModel(row, rows, profile))) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
+      const successor = await deleteModel(row, rows, profile);
+      // It may cost more, and messengers and schedules use it too.
+      if (successor) toast(t('modelChoice.done', { model: successor.model }), { id: 'model-not-deleted' });
+      // Listed only for being the default.
+      else if (row.id === UNSAVED_DEFAULT_ID) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
       moveFocus(tools.current?.querySelector<HTMLElement>('input, button'), { preventScroll: true });
     } catch (error) {
       console.warn('[models] the model was not deleted', error);
