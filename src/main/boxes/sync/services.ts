@@ -16,6 +16,12 @@ import { boxOrigin } from '../wire/protocol.ts';
 import type { ReadBox } from './read-box.ts';
 import { PATIENCE_MS, partsServedBy, type Run } from './run.ts';
 
+/**
+ * Those that a run put off, by what was asked. The next one hears how they fail: begun anew each time, a large package
+ * that is no good would be fetched without end.
+ */
+const putOff = new Map<string, ReturnType<typeof prepareMcpPackage>>();
+
 interface PreparedServices {
   prepared: PreparedMcpPackage[];
   deferredMcp: McpDeferral[];
@@ -80,10 +86,19 @@ export async function prepareServices(
     local.map(({ name, command, requires, package: published }) => {
       if (command !== ENGINE_PYTHON) return { status: 'failed', code: 'mcp-config-failed' } as const;
       const onProgress = (stage: BoxMcpRow['stage']) => isWaiting && change([name], { stage });
-      const request = { ...source, name, requires, package: published, onProgress };
+      const request = { ...source, name, requires, package: published };
+      const key = JSON.stringify(request);
       // One that is late goes on beside the others, and the next run finds it.
-      const preparing = prepareMcpPackage({ ...request, signal: run.stopped, current: run.request.current });
-      return Promise.race([preparing, late]);
+      const preparing =
+        putOff.get(key) ??
+        prepareMcpPackage({ ...request, onProgress, signal: run.stopped, current: run.request.current });
+      putOff.delete(key);
+      return Promise.race([preparing, late]).then((result) => {
+        if (result.status !== 'late') return result;
+        putOff.set(key, preparing);
+        void preparing.then(({ status }) => status !== 'failed' && putOff.delete(key));
+        return result;
+      });
     }),
   );
   isWaiting = false;

@@ -216,6 +216,21 @@ test('a package that is slow holds up only itself, and goes on between two runs'
   await expect.poll(pass).toEqual([false, 'configured', 'configured']);
 });
 
+test('a slow package that turns out to be no good is not fetched again and again', async () => {
+  const { box, sync, session } = await office({
+    services: [pythonService('slow', { wrongHash: true })],
+    switches: { on: '/api/v1/mcp-packages/slow', delayMs: 2500 },
+  });
+  const request = { address: box.address, patienceMs: 1000, session: session() };
+  const pass = async () => {
+    const { snapshot, isUnfinished = false } = await sync(request);
+    return [isUnfinished, snapshot?.mcpServers?.[0]?.code];
+  };
+  expect(await pass()).toEqual([true, 'mcp-package-late']);
+  await expect.poll(pass).toEqual([false, 'mcp-package-invalid']);
+  expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(1);
+});
+
 test('a skill that is slow keeps no other back, nor a service, and may take its time once it is the last', async () => {
   const { box, sync } = await office({
     services: [{ name: 'video', url: 'http://127.0.0.1:1/mcp' }],
