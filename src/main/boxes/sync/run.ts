@@ -69,6 +69,7 @@ export function finish(
 /** Ends the run early. Models that are in place stay, and the snapshot says what became of the rest. */
 export function fail(run: Run, given: Partial<Pick<BoxSyncResult, 'status' | 'code'>> = {}): BoxSyncResult {
   const { request, afterModels, mcpRows, failure } = run;
+  run.isUnfinished = false; // What failed would fail again at once, and fetch all skills for it.
   const status = given.status ?? (run.current() ? 'failed' : 'stopped');
   const isCancelled = request.signal?.aborted && isWanted(request);
   const cancelCode = afterModels ? 'background-cancelled' : 'cancelled';

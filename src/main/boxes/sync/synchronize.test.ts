@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, linkSync, mkdirSync, rmSync } from 'node:fs';
+import { appendFileSync, chmodSync, linkSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -245,6 +245,13 @@ test('a skill that is slow keeps no other back, nor a service, and may take its 
   box.skills.push(sharedSkill('new'));
   expect(await pass()).toEqual([true, 'configured', 'preparing', 1]);
   expect(await pass()).toEqual([false, 'configured', 'configured', 2]);
+});
+
+test('slow skills are not fetched again and again for settings that can’t be written', async () => {
+  const { box, root, sync } = await office({ switches: { on: '/api/v1/skills/minutes', delayMs: 2000 } });
+  chmodSync(join(root, '.env'), 0o444);
+  const { status, isUnfinished = false } = await sync({ address: box.address, patienceMs: 500 });
+  expect([status, isUnfinished]).toEqual(['failed', false]);
 });
 
 test('a box that has moved is followed by its serial; another at its old address is not taken for it', async () => {
