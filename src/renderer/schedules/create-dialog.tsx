@@ -30,8 +30,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
   const [chosen, setChosen] = useState('local');
   const [recipient, setRecipient] = useState('');
   const [error, setError] = useState('');
-  /** The jobs that were there before one left without an answer. */
-  const before = useRef<readonly CronJob[]>(undefined);
+  /** A task that left without an answer, and the jobs that were there before. */
+  const doubt = useRef<{ asked: readonly string[]; before: CronJob[] }>(undefined);
 
   const { mode, targets = [] } = view;
   const isLocal = mode === 'local';
@@ -45,22 +45,30 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
     ? t(isLocal ? 'schedules.localTargetsLoadFailed' : 'schedules.targetsLoadFailed')
     : view.targets && offered.length === 0 && t('schedules.noDeliveryTargets');
 
-  async function isMade(earlier: readonly CronJob[]): Promise<boolean> {
-    const words = (text: string) => text.split(/\s+/).filter(Boolean).join(' '); // a command line lists them so
+  async function findDoubtful(): Promise<CronJob | undefined> {
+    if (!doubt.current) return undefined;
+    const { asked, before } = doubt.current;
+    const words = (text = '') => text.split(/\s+/).filter(Boolean).join(' '); // a command line lists them so
+    const isAsked = (job: CronJob) => job.schedule === asked[0] && words(job.prompt) === words(asked[1]);
     const jobs = await window.ostrelAPI.listCronJobs(true, profile);
-    return jobs.some((job) => words(job.prompt) === words(prompt) && earlier.every(({ id }) => id !== job.id));
+    return jobs.find((job) => isAsked(job) && before.every(({ id }) => id !== job.id));
   }
 
   async function finish() {
-    onClose(before.current ? [...before.current] : view.jobs);
+    onClose(doubt.current?.before ?? view.jobs);
     await reload();
   }
 
   async function handleCreate() {
     if (!schedule) return;
     setError('');
+    const asked = [schedule, prompt.trim(), name.trim(), deliver];
     try {
-      if (before.current && (await isMade(before.current))) return await finish();
+      const made = await findDoubtful();
+      if (made && String(asked) === String(doubt.current?.asked)) return await finish();
+      // Something was changed since, and counts.
+      const removed = made && (await window.ostrelAPI.removeCronJob(made.id, profile));
+      if (removed?.success === false) return setError(removed.error || t('schedules.createFailed'));
       const route = await currentRoute(profile, mode);
       if (!mounted()) return; // another engine may answer by now
       if (!route) return setError(t('schedules.modelRouteUnavailable'));
@@ -69,8 +77,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       const title = name.trim() || undefined;
       const result = await window.ostrelAPI.createCronJob(schedule, prompt.trim(), title, target, profile, route);
       if (result.error === JOB_IN_DOUBT) {
-        before.current ??= view.jobs ?? [];
-        if (await isMade(before.current).catch(() => false)) return await finish();
+        doubt.current = { asked, before: doubt.current?.before ?? view.jobs ?? [] };
+        if (await findDoubtful().catch(() => undefined)) return await finish();
         return setError(t('schedules.inDoubt'));
       }
       if (!result.success && putBack) await putBack();
@@ -79,7 +87,7 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (!result.success) return setError(result.error || t('schedules.createFailed'));
       await finish();
     } catch {
-      setError(t(before.current ? 'schedules.inDoubt' : 'schedules.createFailed')); // the request itself failed, and has no words for the user
+      setError(t(doubt.current ? 'schedules.inDoubt' : 'schedules.createFailed')); // the request itself failed, and has no words for the user
     }
   }
 

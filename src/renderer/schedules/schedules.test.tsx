@@ -143,3 +143,38 @@ test('a task whose line broke is looked for in the list, and not made twice', as
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
   expect(createCronJob).toHaveBeenCalledTimes(1);
 });
+
+test('what was changed after the line broke counts: the task that was made before goes', async () => {
+  const jobs: Partial<CronJob>[] = [{ ...job, prompt: '天气' }];
+  await open(jobs, []);
+  let isBroken = true;
+  Object.assign(window.ostrelAPI, {
+    getModelConfig: async () => ({ provider: 'custom', model: 'practice', baseUrl: '' }),
+    async createCronJob(schedule: string, prompt: string) {
+      jobs.push({ ...job, id: `new ${jobs.length}`, schedule, prompt });
+      return isBroken ? { success: false, error: 'job-in-doubt' } : { success: true };
+    },
+    async removeCronJob(id: string) {
+      jobs.splice(
+        jobs.findIndex((it) => it.id === id),
+        1,
+      );
+      return { success: true };
+    },
+    listCronJobs: async () => {
+      if (isBroken) throw new Error('no line');
+      return [...jobs];
+    },
+  });
+  await screen.findByText('汇总库存');
+  await userEvent.click(screen.getByRole('button', { name: '新建任务' }));
+  await userEvent.type(screen.getByRole('textbox', { name: '要做什么' }), '天气');
+  const create = screen.getByRole('button', { name: '创建任务' });
+  await userEvent.click(create);
+  await screen.findByText(/任务可能已经创建/);
+  await userEvent.selectOptions(screen.getByLabelText('频率'), 'hourly');
+  isBroken = false;
+  await userEvent.click(create);
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  expect(jobs.map(({ schedule }) => schedule)).toEqual(['0 9 * * *', '0 */1 * * *']);
+});
