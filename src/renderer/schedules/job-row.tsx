@@ -78,7 +78,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
           </strong>
         </p>
         <p>{t('schedules.deleteConfirmText')}</p>
-        {mayOutlive && <p>{t('schedules.runFinishes')}</p>}
+        {mayOutlive && <p>{t('schedules.gatewayFinishes')}</p>}
       </div>
     );
     const asked = { title: t('schedules.deleteTaskTitle'), text };

@@ -109,6 +109,8 @@ export const schedulesEn = {
   gatewayStopped: 'The gateway is stopped, so no task will run.',
   startGateway: 'Start gateway',
   running: 'Running',
+  gatewayFinishes:
+    'A run that the gateway began by itself goes on to its end, unless you stop the gateway. One that you began is stopped.',
   runFinishes: 'The present run goes on to its end, unless you stop the gateway.',
   lastRunFailed: 'Last run failed: {{reason}}',
   runCutOff: 'the engine or this computer was stopped before the task was done.',

@@ -102,6 +102,7 @@ export const schedulesZh = {
   gatewayStopped: '网关已停止，计划任务不会执行。',
   startGateway: '启动网关',
   running: '执行中',
+  gatewayFinishes: '网关按计划开始的执行会继续到完成，除非停止网关；手动开始的执行会停止。',
   runFinishes: '正在进行的执行会继续到完成，除非停止网关。',
   lastRunFailed: '上次执行失败：{{reason}}',
   runCutOff: '引擎或这台电脑在任务完成前停止了。',
