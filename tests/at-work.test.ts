@@ -67,6 +67,8 @@ test('a reply of the gateway ends whole, whatever is saved meanwhile, and all of
   expect(outcome).toMatchObject({ ok: true });
   expect(Date.now() - began).toBeLessThan(9000); // nobody waits for a reply, or for a job of an hour
   expect(gateways()).toEqual([before]);
+  // The page of the messengers says that the earlier settings still hold.
+  expect(await page.evaluate(() => ostrelAPI.getMessagingPlatforms())).toMatchObject({ isSavedForLater: true });
 
   expect(await replied).toContain(COUNTED(12));
   await expect.poll(gateways).not.toContain(before);

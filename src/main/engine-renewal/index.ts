@@ -36,7 +36,7 @@ import { createRenewals, type RenewalResult, whenIdle } from './renewal.ts';
 import { createSettingsWatch } from './settings-watch.ts';
 import { createTokenWatch } from './token-watch.ts';
 
-export { renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed, whenIdle };
+export { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed, whenIdle };
 
 const TOKEN_WATCH_MS = 60_000;
 

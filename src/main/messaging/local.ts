@@ -11,12 +11,13 @@ import {
   setEnvValues,
   setMessagingPlatformToolsetEnabled,
 } from '../engine-files/index.ts';
-import { renewGatewayWhenIdle } from '../engine-renewal/index.ts';
+import { isGatewayRenewalWaiting, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import {
   getProfilePort,
   isGatewayRunning,
   isGatewayStartPending,
   isGatewayStopped,
+  outdatedGateways,
   resumeGateways,
   wantGateway,
 } from '../gateway/index.ts';
@@ -40,7 +41,9 @@ export async function listLocalPlatforms(profile = 'default'): Promise<Messaging
     getPlatformToolsets(profile),
     states,
   );
-  return running ? { ...list, gatewayPort: getProfilePort(profile) } : list;
+  if (!running) return list;
+  const isSavedForLater = outdatedGateways.has(profile) && isGatewayRenewalWaiting(profile);
+  return { ...list, gatewayPort: getProfilePort(profile), ...(isSavedForLater && { isSavedForLater }) };
 }
 
 export async function updateLocalPlatform(

@@ -10,13 +10,14 @@ interface GatewayCardProps {
   /** Absent while they aren't known. */
   running?: boolean;
   port?: number;
+  isSavedForLater?: boolean;
   hasKey?: boolean;
   /** One on an SSH host is restarted only when the user asks. */
   isLocal: boolean;
   reload(): Promise<void>;
 }
 
-export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }: GatewayCardProps) {
+export function GatewayCard({ profile, running, port, isSavedForLater, hasKey, isLocal, reload }: GatewayCardProps) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
@@ -79,6 +80,7 @@ export function GatewayCard({ profile, running, port, hasKey, isLocal, reload }:
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
             <span className="note soft">{t('gateway.goesOn')}</span>
+            {isSavedForLater && !busy && <span className="note warn">{t('gateway.savedForLater')}</span>}
           </span>
           <ChangeGuard of={running}>
             {(running || busy === 'restart') && button('restart', 'gateway.restart')}

@@ -24,6 +24,7 @@ const REFRESH_MS = 4000;
 interface GatewayView {
   platforms?: MessagingPlatform[];
   port?: number;
+  isSavedForLater?: boolean;
   hasKey?: boolean;
   isLocal?: boolean;
   error?: string;
@@ -32,7 +33,7 @@ interface GatewayView {
 export function GatewayPage({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
-  const [{ platforms, port, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
+  const [{ platforms, port, isSavedForLater, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
   const begin = useLatest();
@@ -47,6 +48,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       ([list, key, { mode }]) => ({
         platforms: list.platforms,
         port: list.gatewayPort,
+        isSavedForLater: list.isSavedForLater,
         hasKey: key?.hasKey,
         isLocal: mode === 'local',
         error: undefined,
@@ -105,6 +107,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
         profile={profile}
         running={platforms?.[0]?.gateway_running}
         port={port}
+        isSavedForLater={isSavedForLater}
         hasKey={hasKey}
         isLocal={isLocal}
         reload={reload}

@@ -23,6 +23,8 @@ export interface MessagingPlatformList {
   source: 'desktop' | 'remote-api';
   /** Where this machine's gateway listens, while it runs. */
   gatewayPort?: number;
+  /** That gateway is at work on earlier settings, and gets what was saved once it is idle. */
+  isSavedForLater?: true;
 }
 
 export interface MessagingPlatformUpdate {

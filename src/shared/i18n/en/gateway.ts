@@ -63,6 +63,8 @@ export const gatewayEn = {
     generate: 'Generate a new key now?',
     text: 'An answer is still running through this gateway. It would end here, unfinished.',
   },
+  savedForLater:
+    'The gateway is at work, and goes on with the earlier settings until it has finished. “Restart” puts what you saved in force now, and ends that work.',
   goesOn:
     'Messengers and scheduled tasks go on after you close Quorvel, perhaps on a paid model. To end them, stop the gateway.',
   refreshTooltip: 'Refresh platform status',

@@ -64,6 +64,7 @@ export const gatewayZh = {
     generate: '现在生成新密钥？',
     text: '还有回答正通过此网关进行，它会在此中断。',
   },
+  savedForLater: '网关正在工作，完成之前仍使用原来的设置。点击“重启”可让已保存的更改立即生效，但会中断当前工作。',
   goesOn: '关闭 Quorvel 后，消息平台和计划任务仍会继续运行，可能使用付费模型。如需停止，请停止网关。',
   refreshTooltip: '刷新平台状态',
   refresh: '刷新',
