@@ -171,6 +171,21 @@ test('Quorvel killed in the middle of a change: the gateway runs again, on what 
   }
 });
 
+test('quitting stops no gateway for a renewal; the next opening renews it', async () => {
+  await app.page.evaluate(() => ostrelAPI.startGateway('work'));
+  const before = gateways();
+  expect(before).toHaveLength(2);
+  await app.page.evaluate(() => {
+    for (const name of ['default', 'work'])
+      void ostrelAPI.updateMessagingPlatform('telegram', { env: { TELEGRAM_ALLOWED_USERS: '3' } }, name);
+  });
+  await app.quit();
+  expect(gateways()).toHaveLength(2);
+  expect(gateways().some((pid) => before.includes(pid))).toBe(true);
+  app = await user.start();
+  await expect.poll(() => gateways().filter((pid) => !before.includes(pid))).toHaveLength(2);
+});
+
 test('Quorvel killed while it deletes an agent: as long as the agent is there, its gateway runs again', async () => {
   await app.page.evaluate(() => ostrelAPI.startGateway('work'));
   expect(gateways()).toHaveLength(2);

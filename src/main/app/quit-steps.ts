@@ -1,4 +1,5 @@
 import type { Platform } from '../../platform/types.ts';
+import { endGatewayRenewals } from '../engine-renewal/index.ts';
 import { stopHealthPolling, whenGatewayQueueIsEmpty } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { finishSignOut } from '../sign-in/index.ts';
@@ -22,6 +23,7 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
   }
 
   return [
+    { name: 'gateway-renewals', run: endGatewayRenewals },
     { name: 'outbox', run: outbox.close },
     { name: 'drafts', run: drafts.close },
     { name: 'sign-out', run: finishSignOut },

@@ -15,6 +15,8 @@ import { createRenewals, type RenewalResult } from './renewal.ts';
 const POLL_MS = 1000;
 const SLOWEST_MS = 10_000;
 
+let isEnding = false;
+
 const renewals = createRenewals({
   isAtWork: isGatewayAtWork,
   async renew(profile, isIdle) {
@@ -26,7 +28,7 @@ const renewals = createRenewals({
     }
     let wasIdle = true;
     async function stillWanted(half: 'stop' | 'start'): Promise<boolean> {
-      if (half === 'stop') wasIdle = await isIdle();
+      if (half === 'stop') wasIdle = (await isIdle()) && !isEnding;
       return wasIdle;
     }
     if (await restartGateway(profile, { stillWanted })) return 'renewed';
@@ -36,6 +38,11 @@ const renewals = createRenewals({
   pollMs: POLL_MS,
   slowestMs: SLOWEST_MS,
 });
+
+/** For the end of the application: it might come between the two halves of a renewal, and leave no gateway. */
+export function endGatewayRenewals(): void {
+  isEnding = true;
+}
 
 /** Puts a saved setting in force, if the profile has a gateway. What still waits when the application ends, its next run does. */
 export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResult> {

@@ -30,13 +30,26 @@ import {
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
-import { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed } from './gateways.ts';
+import {
+  endGatewayRenewals,
+  isGatewayRenewalWaiting,
+  renewGatewayWhenIdle,
+  takeUpGateways,
+  whenGatewayRenewed,
+} from './gateways.ts';
 import { createLoginRenewal } from './login.ts';
 import { createRenewals, type RenewalResult, whenIdle } from './renewal.ts';
 import { createSettingsWatch } from './settings-watch.ts';
 import { createTokenWatch } from './token-watch.ts';
 
-export { isGatewayRenewalWaiting, renewGatewayWhenIdle, takeUpGateways, whenGatewayRenewed, whenIdle };
+export {
+  endGatewayRenewals,
+  isGatewayRenewalWaiting,
+  renewGatewayWhenIdle,
+  takeUpGateways,
+  whenGatewayRenewed,
+  whenIdle,
+};
 
 const TOKEN_WATCH_MS = 60_000;
 
