@@ -186,6 +186,17 @@ test('quitting stops no gateway for a renewal; the next opening renews it', asyn
   await expect.poll(() => gateways().filter((pid) => !before.includes(pid))).toHaveLength(2);
 });
 
+test('gateways that went down with the computer, while an engine elsewhere was connected, come back with this one', async () => {
+  await app.page.evaluate(() => ostrelAPI.setConnectionConfig('remote', 'http://127.0.0.1:9', 'key'));
+  await app.quit();
+  for (const pid of gateways()) process.kill(pid, 'SIGKILL');
+  app = await user.start();
+  await wait(4000);
+  expect(gateways()).toEqual([]);
+  await app.page.evaluate(() => ostrelAPI.setConnectionConfig('local', '', ''));
+  await expect.poll(gateways).toHaveLength(2);
+});
+
 test('Quorvel killed while it deletes an agent: as long as the agent is there, its gateway runs again', async () => {
   await app.page.evaluate(() => ostrelAPI.startGateway('work'));
   expect(gateways()).toHaveLength(2);

@@ -103,7 +103,7 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
-  takeUpGateways(true).catch((error) => console.error('[gateway] not brought back:', error.message));
+  takeUpGateways().catch((error) => console.error('[gateway] not brought back:', error.message));
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
   void parts.settings.watch();

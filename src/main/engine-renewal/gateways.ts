@@ -52,9 +52,14 @@ export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResu
 
 export const { isWaiting: isGatewayRenewalWaiting, whenRenewed: whenGatewayRenewed } = renewals;
 
+/** Those that went down with the computer. While an engine elsewhere is connected, they can't be started. */
+let areLeftOnesBack = false;
+
 /** Pays what this computer's gateways are owed: a start, also after the computer went down, and what has changed since theirs. */
-export async function takeUpGateways(atStart = false): Promise<void> {
+export async function takeUpGateways(): Promise<void> {
   if (isRemoteMode()) return;
-  await (atStart ? resumeLeftGateways() : resumeGateways());
+  const resume = areLeftOnesBack ? resumeGateways : resumeLeftGateways;
+  areLeftOnesBack = true;
+  await resume();
   for (const profile of outdatedGateways.all()) void renewGatewayWhenIdle(profile);
 }
