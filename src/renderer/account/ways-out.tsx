@@ -39,7 +39,8 @@ export function WaysOut({ leaving, canDelete }: { leaving: Leaving; canDelete: b
         onConfirm={confirmed(leaving.signOut)}
         onCancel={close}
       >
-        {t('settings.account.logoutConfirmBody')}
+        <p>{t('settings.account.logoutConfirmBody')}</p>
+        <p>{t('settings.account.logoutConfirmRest')}</p>
       </ConfirmDialog>
       {asking === 'delete' && <DeletionFlow onCancel={close} onConfirm={confirmed(leaving.deleteAccount)} />}
       {leaving.refundYuan !== undefined && <RefundNotice yuan={leaving.refundYuan} onClose={leaving.forgetOutcome} />}

@@ -44,6 +44,7 @@ export const settingsAccountEn = {
   logout: 'Sign out',
   logoutConfirmTitle: 'Log out?',
   logoutConfirmBody: "You'll need to sign in again with an SMS code to continue. Local data is kept.",
+  logoutConfirmRest: 'Messengers and scheduled tasks on this computer stop now, and go on once you sign in again.',
   cancel: 'Cancel',
   boundInstalls: 'Linked devices',
   boundInstallsCount: '{{count}}',

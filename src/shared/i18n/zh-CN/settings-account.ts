@@ -43,6 +43,7 @@ export const settingsAccountZh = {
   logout: '退出登录',
   logoutConfirmTitle: '退出登录?',
   logoutConfirmBody: '退出后需重新用手机号验证码登录才能继续使用。本机数据保留。',
+  logoutConfirmRest: '本机上的消息平台和计划任务会立即停止，重新登录后继续运行。',
   cancel: '取消',
   boundInstalls: '已绑定设备',
   boundInstallsCount: '{{count}} 台',
