@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { WorkIdentityTarget } from '../../../shared/organizations/records.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
 import { Button, classes, IconButton, KEEPS_FOCUS } from '../../ui/index.ts';
@@ -37,7 +37,7 @@ export function OrgIdentityPane({ selection }: { selection?: IdentitySelection }
       <div className="identities-head">
         <div className="fill">
           {!view.loading && <CurrentIdentity view={view} />}
-          <p className="soft">{t('organization.hint')}</p>
+          <p className="soft">{joined(t('organization.hint'), t('organization.runs'))}</p>
         </div>
         <IconButton
           icon="refresh"

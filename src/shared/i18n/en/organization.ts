@@ -6,6 +6,7 @@ export const organizationEn = {
   currentBadge: 'Current',
   refresh: 'Reload identities',
   hint: 'Quorvel restarts when you switch. Each work identity has its own chats, bots and scheduled jobs, and can’t see those of the others.',
+  runs: 'Bots and scheduled jobs run only while their work identity is the current one.',
   loading: 'Reading identities…',
   unconfirmed: 'Your organizations can’t be confirmed right now. Try again.',
   noAccess: '{{reasons}}. Contact the organization’s administrator, or switch back to your personal identity.',

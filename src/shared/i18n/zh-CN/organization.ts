@@ -6,6 +6,7 @@ export const organizationZh = {
   currentBadge: '当前身份',
   refresh: '重新读取身份',
   hint: '切换后应用会自动重启；每个工作身份的对话、机器人和定时任务各自独立，互不可见。',
+  runs: '只有当前工作身份的机器人和定时任务会运行。',
   loading: '正在读取身份…',
   unconfirmed: '暂无法确认组织资格，请重试',
   noAccess: '{{reasons}}。请联系组织管理员；你也可以主动切回个人身份。',
