@@ -49,9 +49,9 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
     if (!doubt.current) return undefined;
     const { asked, before } = doubt.current;
     const words = (text = '') => text.split(/\s+/).filter(Boolean).join(' '); // a command line lists them so
-    const isAsked = (job: CronJob) => job.schedule === asked[0] && words(job.prompt) === words(asked[1]);
     const jobs = await window.ostrelAPI.listCronJobs(true, profile);
-    return jobs.find((job) => isAsked(job) && before.every(({ id }) => id !== job.id));
+    // Not by its hour, which an engine may write in another way.
+    return jobs.find((job) => words(job.prompt) === words(asked[1]) && before.every(({ id }) => id !== job.id));
   }
 
   async function finish() {
