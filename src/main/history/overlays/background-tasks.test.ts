@@ -68,6 +68,14 @@ test('the answer of a deleted conversation’s task is dropped', () => {
   expect([...loadProfileSessionBackgroundTaskIds('default')]).toEqual(['task']);
 });
 
+test('a conversation of which a copy was deleted still has its answers', () => {
+  deleteProfileSessionBackgroundExchanges(['parent'], 'default');
+  own('parent');
+  expect(state()).toMatchObject({ parentDeleted: false });
+  expect(store('parent')).toBe(true);
+  expect(exchanges('parent')).toHaveLength(1);
+});
+
 test('without its database a task is recorded in a file, until the database is back', () => {
   mkdirSync(sidecar);
   expect(own('parent')).toBe(true);

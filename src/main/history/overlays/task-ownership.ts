@@ -41,6 +41,9 @@ export function persistSessionBackgroundTaskOwnership(
   const db = openBackgroundSidecar(false, profile);
   if (!db) return persistFallbackBackgroundOwnership(parent, task, asked, profile);
   try {
+    ensureOwnershipTables(db);
+    // It was only just asked there, so what was deleted is a copy, which a backup had brought to another machine.
+    db.prepare(`DELETE FROM ${BACKGROUND_PARENT_TOMBSTONE_TABLE} WHERE parent_session_id = ?`).run(parent);
     persistBackgroundTaskOwnershipInDb(db, parent, task, asked);
   } catch (error) {
     console.error('[background-sidecar] Failed to persist task ownership:', error);
