@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,6 +14,7 @@ import { createEngineStore } from '../history/engine-store.fixture.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
+import { inWorkFolder } from './work-folder.ts';
 
 const engine = mkdtempSync(join(tmpdir(), 'backup-engine-'));
 beforeAll(() => installEngine(engine));
@@ -116,6 +118,17 @@ test('an agent that fails is named, and the others are whole', async () => {
 
   writeFileSync(home.path('profiles/work/state.db'), 'no store');
   expect(await runOstrelBackup()).toMatchObject({ success: true, failures: [{ agent: 'work' }] });
+});
+
+test('a working file that can’t be removed yet undoes nothing', async ({ skip }) => {
+  let held = '';
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const done = inWorkFolder(async (folder) => {
+    held = folder;
+    skip(spawnSync('mount', ['-t', 'tmpfs', 'tmpfs', folder]).status !== 0, 'may mount no disk');
+    return 'done';
+  });
+  expect(await done.finally(() => spawnSync('umount', [held]))).toBe('done');
 });
 
 test('an agent on a disk that isn’t there is named, too', async () => {

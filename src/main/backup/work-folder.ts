@@ -10,6 +10,9 @@ export async function inWorkFolder<T>(work: (folder: string) => Promise<T>): Pro
   try {
     return await work(folder);
   } finally {
-    await rm(folder, { recursive: true, force: true });
+    // The work itself is done, or has told why not; what a scanner on Windows still holds goes at the next start.
+    await rm(folder, { recursive: true, force: true, maxRetries: 9 }).catch((error) =>
+      console.warn('[backup] working files stay for a while:', error.message),
+    );
   }
 }

@@ -79,9 +79,9 @@ export async function copyProfile(
     for (const [name, entry] of stores) {
       const [archived, file] = [`${target}.${name}`, `${target}.new-${name}`];
       inventory.noteLostRows(name, await renewStore(name, archived, file, servers));
-      await rm(archived);
+      await rm(archived, { recursive: true, maxRetries: 9 });
       await add({ ...entry, name, size: (await stat(file)).size, read: () => createReadStream(file) });
-      await rm(file);
+      await rm(file, { recursive: true, maxRetries: 9 });
     }
   }
 
