@@ -7,6 +7,7 @@ import { setLocale } from '../../i18n/index.ts';
 import { AfterChoiceContext } from '../../ui/index.ts';
 import { DraftRuntime, hasOwnContent, putInFront } from '../drafts/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
+import { ChatRunActivity } from '../runs/index.ts';
 import { ChatInput, type ChatInputProps } from './chat-input.tsx';
 import type { ComposerHandle } from './index.ts';
 
@@ -111,13 +112,16 @@ test.each([
 ])('a file that is still being read at Enter %s', async (_, inspected, sent) => {
   const look = Promise.withResolvers();
   stubApi({ inspectAttachmentFile: () => look.promise });
-  const { field, type, onSubmit } = open();
+  const activity = new ChatRunActivity();
+  const { field, type, onSubmit } = open({ activity });
   paste(field, shot());
   type('see this');
   fireEvent.keyDown(field, { key: 'Enter' });
   fireEvent.keyDown(field, { key: 'Enter' });
+  expect(activity.awaitingFiles).toBe(2);
   look.resolve(inspected);
   await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
+  await waitFor(() => expect(activity.awaitingFiles).toBe(0), { timeout: 5000 });
   expect(onSubmit.mock.calls).toMatchObject(Array(sent).fill(['see this', [{ kind: 'image', name: 'shot.png' }]]));
   expect(field.value).toBe(sent ? '' : 'see this');
 });

@@ -1,17 +1,20 @@
 import { useLayoutEffect, useRef } from 'react';
 import type { SecretRequest } from '../../../shared/chat/secret-request.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import { toast, useConfirm } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
 import { withoutSent } from '../../without-sent.ts';
 import { commitDraft, type DraftBinding, type DraftSnapshot } from '../drafts/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
 
 type Send<Result = void> = (text: string, attachments: readonly ChatAttachment[]) => Result;
 
 export interface SubmitProps {
   draftBinding: DraftBinding;
+  activity?: ChatRunActivity;
   /** A turn is running: it can be stopped, and what is sent goes into it. */
   isLoading: boolean;
   readiness: ChatReadinessResult;
@@ -31,6 +34,9 @@ export interface SubmitProps {
   /** A text that is carried out and not sent. */
   isCommand?: (text: string) => boolean;
 }
+
+/** By then the tabs have heard that the message is on its way. */
+const UNTOLD_MS = 1000;
 
 const CLEAR = /^\/clear(?:\s|$)/i;
 
@@ -67,14 +73,19 @@ export function useSubmit(
   }
 
   function afterFiles(act: (leaving: Leaving) => void): void {
-    const { draftBinding } = latest.current;
+    const { draftBinding, activity } = latest.current;
     const sent = { text: draftBinding.read()?.text ?? '' };
     const isClear = clearance();
     const go = () => act({ text: sent.text, attachments: draftBinding.read()?.attachments ?? [] });
     if (isClear === true) go();
     if (typeof isClear === 'boolean') return;
     waiting.current.add(sent);
-    void isClear.then(() => waiting.current.delete(sent));
+    if (activity) activity.awaitingFiles += 1;
+    void isClear.then(async () => {
+      waiting.current.delete(sent);
+      await pause(UNTOLD_MS);
+      if (activity) activity.awaitingFiles -= 1;
+    });
     when(isClear, go);
   }
 

@@ -169,6 +169,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           <ChatInput
             ref={composer}
             draftBinding={draftBinding}
+            activity={props.activity}
             isLoading={state.loading}
             readiness={readiness}
             canSubmit={page.canSubmit}

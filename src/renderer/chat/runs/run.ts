@@ -15,6 +15,8 @@ export class ChatRunActivity {
   backgroundClosed = false;
   /** Requests being handed to the engine at this moment. */
   dispatching = 0;
+  /** Messages that were sent, and wait for their files to be read. Only the tab's page can hand them over. */
+  awaitingFiles = 0;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
   /** Each page of the tab begins with them, until its conversation is stored. Another record for each engine. */

@@ -85,9 +85,11 @@ export function createTabsState(profile: string) {
     if (runs !== before.runs || activeRunId !== before.activeRunId) {
       recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
       const mounted = before.mounted.map((run) => run.runId);
-      // Only its page shows a message that the store may lack, and looks for it.
-      const inDoubt = mounted.filter((runId) => outboxes.get(runId)?.hasDoubts());
-      next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(mounted), inDoubt);
+      // Only its page sends a message whose files are read, and shows one that the store may lack, and looks for it.
+      const held = before.mounted.flatMap(({ runId, activity }) =>
+        activity.awaitingFiles > 0 || outboxes.get(runId)?.hasDoubts() ? runId : [],
+      );
+      next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(mounted), held);
     }
     const unseen = before.runs.flatMap((run) =>
       run.unseen && run.sessionId && !runs.some(({ runId }) => runId === run.runId) ? [run.sessionId] : [],

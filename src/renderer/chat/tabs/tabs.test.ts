@@ -269,6 +269,15 @@ describe('a tab whose page was dropped', () => {
     expect(tabs.view().mounted.map((run) => run.title)).toEqual(['d', 'e', 'f']);
   });
 
+  test('had no message that waits for its files', async () => {
+    const { tabs, open, active } = createWindow();
+    await open('a');
+    const { activity } = active() as ChatRun;
+    activity.awaitingFiles = 1;
+    for (const id of ['b', 'c', 'd', 'e']) await open(id);
+    expect(tabs.view().mounted.map((run) => run.title)).toEqual(['a', 'c', 'd', 'e']);
+  });
+
   test('takes what is typed while its history is read', async () => {
     const { tabs, reads, runOf, active } = await sixTabs();
     void tabs.handleActivateRun(runOf('a'));
