@@ -118,10 +118,10 @@ test.each([
   type('see this');
   fireEvent.keyDown(field, { key: 'Enter' });
   fireEvent.keyDown(field, { key: 'Enter' });
-  expect(activity.awaitingFiles).toBe(2);
+  expect(activity.holdsPage).toBe(2);
   look.resolve(inspected);
   await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
-  await waitFor(() => expect(activity.awaitingFiles).toBe(0), { timeout: 5000 });
+  await waitFor(() => expect(activity.holdsPage).toBe(0), { timeout: 5000 });
   expect(onSubmit.mock.calls).toMatchObject(Array(sent).fill(['see this', [{ kind: 'image', name: 'shot.png' }]]));
   expect(field.value).toBe(sent ? '' : 'see this');
 });

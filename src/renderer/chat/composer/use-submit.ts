@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import type { SecretRequest } from '../../../shared/chat/secret-request.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { pause } from '../../pause.ts';
 import { toast, useConfirm } from '../../ui/index.ts';
 import type { VoiceSlots } from '../../voice/index.ts';
 import { withoutSent } from '../../without-sent.ts';
@@ -34,9 +33,6 @@ export interface SubmitProps {
   /** A text that is carried out and not sent. */
   isCommand?: (text: string) => boolean;
 }
-
-/** By then the tabs have heard that the message is on its way. */
-const UNTOLD_MS = 1000;
 
 const CLEAR = /^\/clear(?:\s|$)/i;
 
@@ -80,12 +76,8 @@ export function useSubmit(
     if (isClear === true) go();
     if (typeof isClear === 'boolean') return;
     waiting.current.add(sent);
-    if (activity) activity.awaitingFiles += 1;
-    void isClear.then(async () => {
-      waiting.current.delete(sent);
-      await pause(UNTOLD_MS);
-      if (activity) activity.awaitingFiles -= 1;
-    });
+    void activity?.holdPage(isClear);
+    void isClear.then(() => waiting.current.delete(sent));
     when(isClear, go);
   }
 

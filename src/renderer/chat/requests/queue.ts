@@ -193,7 +193,9 @@ export function createRequestQueue({ activity, outbox, conditions, send, tell }:
     /** Keeps what the user wrote while it is found out what it stands for. What that gives is sent under the same id. */
     async whileKept<T>(request: OwnedRequest, work: () => Promise<T | undefined>): Promise<T | undefined> {
       keep(request);
-      const result = await work();
+      const done = work();
+      void activity.holdPage(done);
+      const result = await done;
       if (result === undefined) outbox.sent(request.requestId);
       return result;
     },

@@ -1,5 +1,9 @@
 import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
+import { pause } from '../../pause.ts';
 import type { ChatMessage } from '../rows/index.ts';
+
+/** By then the tabs have heard what came of it. */
+const UNTOLD_MS = 1000;
 
 /**
  * What layout, chat page, actions and transport know together about one tab's work. All copies of a run share the one
@@ -15,8 +19,8 @@ export class ChatRunActivity {
   backgroundClosed = false;
   /** Requests being handed to the engine at this moment. */
   dispatching = 0;
-  /** Messages that were sent, and wait for their files to be read. Only the tab's page can hand them over. */
-  awaitingFiles = 0;
+  /** What was sent and is no turn yet, as a message whose files are read. Only the tab's page can go on with it. */
+  holdsPage = 0;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
   /** Each page of the tab begins with them, until its conversation is stored. Another record for each engine. */
@@ -38,6 +42,14 @@ export class ChatRunActivity {
     this.left.set(from, this.choices);
     this.choices = this.left.get(to) ?? {};
     this.left.delete(to);
+  }
+
+  /** Keeps the page until this is through. */
+  async holdPage(work: Promise<unknown>): Promise<void> {
+    this.holdsPage += 1;
+    await work.catch(() => {}); // Its own caller hears of the failure.
+    await pause(UNTOLD_MS);
+    this.holdsPage -= 1;
   }
 
   /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */

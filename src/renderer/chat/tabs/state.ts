@@ -85,9 +85,9 @@ export function createTabsState(profile: string) {
     if (runs !== before.runs || activeRunId !== before.activeRunId) {
       recentRunIds = reconcileRecentRunIds(recentRunIds, runs, activeRunId);
       const mounted = before.mounted.map((run) => run.runId);
-      // Only its page sends a message whose files are read, and shows one that the store may lack, and looks for it.
+      // Only its page shows a message that the store may lack, and looks for it.
       const held = before.mounted.flatMap(({ runId, activity }) =>
-        activity.awaitingFiles > 0 || outboxes.get(runId)?.hasDoubts() ? runId : [],
+        activity.holdsPage > 0 || outboxes.get(runId)?.hasDoubts() ? runId : [],
       );
       next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(mounted), held);
     }

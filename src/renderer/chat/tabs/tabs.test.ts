@@ -269,11 +269,11 @@ describe('a tab whose page was dropped', () => {
     expect(tabs.view().mounted.map((run) => run.title)).toEqual(['d', 'e', 'f']);
   });
 
-  test('had no message that waits for its files', async () => {
+  test('had nothing that was sent and is no turn yet', async () => {
     const { tabs, open, active } = createWindow();
     await open('a');
     const { activity } = active() as ChatRun;
-    activity.awaitingFiles = 1;
+    activity.holdsPage = 1;
     for (const id of ['b', 'c', 'd', 'e']) await open(id);
     expect(tabs.view().mounted.map((run) => run.title)).toEqual(['a', 'c', 'd', 'e']);
   });
