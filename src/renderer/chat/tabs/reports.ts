@@ -139,10 +139,14 @@ export function createReports(
     if (binding.read() && state.find(runId)) await activate(runId);
   }
 
-  /** While the history of a chosen tab is read, what is typed waits in its message. */
+  /** While the history of a chosen chat is read, what is typed waits for its message. */
   function handleStrayKey(key: string): void {
-    const { activeRunId, restoringRunId } = state.view();
+    const { activeRunId, restoringRunId, resumingSessionId } = state.view();
     const chosen = restoringRunId === null ? undefined : state.find(restoringRunId);
+    if (resumingSessionId !== null) {
+      if (key.length === 1) state.typedAhead.text += key;
+      return;
+    }
     if (!chosen) {
       state.inputFocus.takeKey(activeRunId);
       return;

@@ -203,6 +203,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     metadata?: SessionMetadata,
   ): Promise<void> {
     deps.showChat();
+    if (state.view().resumingSessionId !== sessionId) state.typedAhead.text = '';
     return openSession(sessionId, profile, metadata);
   }
 
@@ -242,6 +243,8 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
     const { runs, activeRunId } = state.view();
     const next = openSessionRunTransition(runs.map(state.withDraftOccupancy), activeRunId, opened);
     choose(next.activeRunId, next.runs);
+    state.draftOf(opened).update({ text: state.typedAhead.text }, 0);
+    state.typedAhead.text = '';
     goOnIn(next.activeRunId);
   }
 

@@ -66,6 +66,8 @@ export function createTabsState(profile: string) {
   /** Runs whose tab may come back: what they hold stays. */
   const putAside = new Set<string>();
   const scrollPositions = new Map<string, ChatScrollPosition>();
+  /** For a conversation that is being read, and has no tab yet. */
+  const typedAhead = { text: '' };
   const outboxes = new Map<string, Outbox>();
   /** Of tabs that were closed before anybody knew whether the engine has them. */
   let doubted: readonly KeptMessage[] = [];
@@ -165,6 +167,7 @@ export function createTabsState(profile: string) {
     stops,
     inputFocus,
     scrollPositions,
+    typedAhead,
     view: store.get,
     subscribe: store.subscribe,
     change,

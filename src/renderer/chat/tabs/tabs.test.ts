@@ -103,6 +103,16 @@ describe('opening a stored conversation', () => {
     expect(reads).toHaveLength(1);
   });
 
+  test('has in its message what was typed while it was read', async () => {
+    const { tabs, reads, active } = createWindow();
+    const draft = () => tabs.draftOf(active() as ChatRun).read()?.text ?? '';
+    void tabs.handleResumeSession('s1', undefined, { title: 'One' });
+    for (const key of 'Hi!') tabs.handleStrayKey(key);
+    expect(draft()).toBe('');
+    await reads[0]?.answer(stored('One'));
+    expect(draft()).toBe('Hi!');
+  });
+
   test('and then another: the second wins, whichever comes first', async () => {
     const { tabs, reads, titles } = createWindow();
     void tabs.handleResumeSession('s1', undefined, { title: 'One' });
