@@ -116,15 +116,14 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
   const fence = beginProfileRuntimeTransition(profile);
   if (!fence) return 'busy';
   engines.adopting = true;
-  const isOwed = () => pausedGateways.has(profile);
   try {
     const current = () => isAlive() && readVersion(it) === expected;
     if (!current()) return 'failed';
     const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
     const gateway = gatewayRootRetirementState(profile);
     if (gateway === 'pending') return 'busy';
-    // A private server is tracked too, and is no reason to start a gateway.
-    const hasGateway = isOwed() || (gateway === 'tracked' && (await isGatewayRunning(profile)));
+    // A private server is tracked too. A gateway that is only owed a start may never come up: the end sees to that one.
+    const hasGateway = gateway === 'tracked' && (await isGatewayRunning(profile));
     const atWork = await isProfileAtWork(engines, profile).catch(() => undefined); // Unproved, which the pane says.
     if (atWork === undefined) return 'unknown';
     if (atWork || engines.chatWork() > 0) return 'busy';
@@ -144,6 +143,6 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     fence.release();
     engines.adopting = false;
     // The restart was given up half-way, as after a switch to another profile.
-    if (isOwed() && !it.finishing) void resumeGateways([profile]);
+    if (pausedGateways.has(profile) && !it.finishing) void resumeGateways([profile]);
   }
 }

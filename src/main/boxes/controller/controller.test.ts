@@ -5,7 +5,7 @@ import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import { managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
-import { listRootRetirementGatewayProfiles } from '../../gateway/index.ts';
+import { listRootRetirementGatewayProfiles, wantGateway } from '../../gateway/index.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
 import { validateChatReadiness } from '../../models/chat-readiness.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
@@ -235,6 +235,13 @@ describe('a box that is connected', () => {
     await expect.poll(() => afterSync.mock.calls).toHaveLength(1);
     await expect.poll(boxes.status).toMatchObject({ profile: 'default', phase: 'ready', connectedSerial: undefined });
     expect(home.read('config.yaml')).toContain(box.address);
+  });
+
+  test('is in use although a gateway that its user has started never comes up', async () => {
+    const box = await runningBox();
+    wantGateway('default');
+    const { ask } = await openController();
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({ phase: 'ready' });
   });
 
   test('is shown with the agent that is chosen while another one’s engine restarts', async () => {
