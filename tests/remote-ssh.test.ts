@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
@@ -102,6 +103,18 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     await text('连接已中断').waitFor({ state: 'detached' });
     expect(await text('1 2 3 4 5 6 7').count()).toBe(1);
     expect(prompts().filter((prompt) => prompt.startsWith('Counting'))).toHaveLength(1);
+  });
+
+  test('a gateway that its user stops under an answer stays stopped until the next message', async () => {
+    await begin();
+    await say(page, 'Counting !slow:100');
+    await expect.poll(() => prompts()).toContain('Counting !slow:100');
+    expect(await page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
+    await text('连接已中断').waitFor();
+    await wait(8000);
+    expect(await page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(false);
+    await say(page, 'Go on');
+    await text('This is practice, the').waitFor();
   });
 
   test('while the line is away a chat can’t be opened nor a command allowed; both go on once it is back', async () => {

@@ -43,6 +43,8 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   const looking = new Map<string, Promise<Gateway>>();
   const known = new Map<string, Gateway>();
   const standpoints = new Map<string, Standpoint>();
+  /** By their user, and nobody has started them since. */
+  const stopped = new Set<string>();
   let lastWarning = '';
 
   const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
@@ -75,6 +77,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   }
 
   async function start(profile: string, home: string, settings: GatewaySettings): Promise<Gateway> {
+    stopped.delete(profile);
     const port =
       profile === 'default' ? settings.port || remotePort : await ownPort(line, home, settings.port, remotePort);
     const key = settings.key || (await giveKey(line, home));
@@ -165,10 +168,16 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
       return (await control('status', profileKey(name), home ?? (await sshProfileHome(line, name)))).runs;
     },
 
-    stop(name?: string): Promise<void> {
+    isStopped: (name?: string): boolean => stopped.has(profileKey(name)),
+
+    stop(name?: string, isForGood = false): Promise<void> {
       const profile = profileKey(name);
+      if (isForGood) stopped.add(profile);
       looking.delete(profile); // Whoever asks from now on waits for a look after the stop.
-      return inTurn(profile, async () => stop(profile, await sshProfileHome(line, profile)));
+      return inTurn(profile, async () => stop(profile, await sshProfileHome(line, profile))).catch((error) => {
+        stopped.delete(profile);
+        throw error;
+      });
     },
   };
 }

@@ -39,13 +39,15 @@ export const sshLineHandlers = {
 
 /** All that an engine on an SSH host answers for. */
 export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
-  async function dashboardStatus(profile?: string): Promise<DashboardStatus> {
+  /** A chat that only follows its lost work doesn't start again what the user has stopped. */
+  async function dashboardStatus(profile?: string, onlyLooks = false): Promise<DashboardStatus> {
     const { sshChatTransport, ssh } = getConnectionConfig();
     if (sshChatTransport === 'legacy') return notRunning(new RemoteError('tunnel-chat-disabled'), false);
     if (!ssh.host.trim() || !ssh.username.trim()) return notRunning(new RemoteError('ssh-unconfigured'));
     try {
       const current = deps.captureContext();
       const { line, gateways } = sshHost();
+      if (onlyLooks && gateways.isStopped(profile)) throw new RemoteError('ssh-gateway-stopped');
       const config = await gateways.target(profile, { fresh: true });
       const leadsThere = () => line.leadsTo(config.remoteUrl);
       const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current, leadsThere });
@@ -71,7 +73,7 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       forgetSshRefusal();
       return dashboardStatus(profile);
     },
-    'dashboard-status': dashboardStatus,
+    'dashboard-status': (profile) => dashboardStatus(profile, true),
     'start-ssh-tunnel': () => start().then(() => true),
     'gateway-status': runs,
     'is-gateway-stopped': async (profile) => !(await runs(profile)),
@@ -82,7 +84,7 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       ),
     'stop-gateway': (profile) =>
       sshHost()
-        .gateways.stop(profile)
+        .gateways.stop(profile, true)
         .then(() => true),
     async 'restart-gateway'(profile) {
       const { gateways } = sshHost();

@@ -105,12 +105,14 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
 
   /**
    * A server at work isn't ended for the key that this chat's model needs. A message waits for that, and says so, until it
-   * is taken back; whoever only looks on needs no key.
+   * is taken back; whoever only looks on needs no key, and starts no gateway that was stopped on an SSH host.
    */
   async function askForServer(begun: object): Promise<{ status: DashboardStatus; servesRoute: boolean }> {
-    const { profile } = tab.options;
+    const { profile, connectionMode } = tab.options;
     const start = (override?: ReturnType<typeof modelOverride>) =>
-      window.ostrelAPI.startDashboard(profile, override, tab.conversation.storedId ?? undefined);
+      connectionMode === 'ssh' && tab.turns.preparing.length === 0
+        ? window.ostrelAPI.dashboardStatus(profile)
+        : window.ostrelAPI.startDashboard(profile, override, tab.conversation.storedId ?? undefined);
     for (let isWaiting = false; ; isWaiting = true) {
       const status = await start(modelOverride(tab));
       if (isWaiting) tab.options.setToolProgress(null);

@@ -42,6 +42,7 @@ export const remoteEn = {
     'ssh-library-damaged':
       'models.json on the SSH host can’t be read, so it was left as it is. Mend or remove it there.',
     'ssh-file-busy': '{{path}} keeps changing on the SSH host, so it was left as it is. Try again.',
+    'ssh-gateway-stopped': 'The gateway on the SSH host was stopped. Your next message starts it again.',
     'ssh-gateway-without-key':
       'The gateway on the SSH host runs without a key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
     'ssh-needs-dashboard': 'This SSH session operation requires dashboard transport.',

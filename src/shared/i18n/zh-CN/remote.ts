@@ -35,6 +35,7 @@ export const remoteZh = {
     'ssh-profile-unverified': 'SSH 主机上的引擎没有给出档案“{{profile}}”的位置。',
     'ssh-library-damaged': 'SSH 主机上的 models.json 无法读取，因此未作改动。请在主机上修复或删除该文件。',
     'ssh-file-busy': 'SSH 主机上的 {{path}} 一直在变化，因此没有改动。请重试。',
+    'ssh-gateway-stopped': 'SSH 主机上的网关已停止。发送下一条消息时会重新启动。',
     'ssh-gateway-without-key': 'SSH 主机上的网关没有密钥。请在 {{file}} 中添加 API_SERVER_KEY，然后在那里重启网关。',
     'ssh-needs-dashboard': '此 SSH 会话操作需要把聊天传输方式设为“自动”或“Dashboard”，请在连接设置中更改。',
     'list-stuck': '远程会话列表无法继续翻页。',
