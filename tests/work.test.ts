@@ -271,6 +271,14 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
   const code = (await ostrel('message', 'discord', 'ada', 'Hello', '--name=Ada')).slice(-8);
   await app.page.evaluate((it) => ostrelAPI.approvePairing('discord', it), code);
 
+  await ostrel('message', 'discord', 'ada', 'Said on the phone');
+  await app.page.keyboard.press('Control+k');
+  await press('Messaging channels', dialog());
+  await dialog().getByText('Said on the phone').click();
+  await sees('Said on the phone', app.page.getByRole('main'));
+  await ostrel('message', 'discord', 'ada', 'Said later');
+  await sees('Said later', app.page.getByRole('main'));
+
   await press('Schedules');
   await press('New task');
   await dialog().getByLabel('What to do').fill('Report');

@@ -2,6 +2,7 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useStat
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Spinner } from '../../ui/index.ts';
+import { usePolling } from '../../use-polling.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -28,11 +29,15 @@ import { useCommands } from './use-commands.ts';
 import { usePanels } from './use-panels.tsx';
 import './page.css';
 
+const MESSENGER_NEWS_MS = 5000;
+
 interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
   active: boolean;
   /** It is, and the window shows the chat. */
   inSight?: boolean;
+  /** The conversation goes on in a messenger, too. */
+  inMessenger?: boolean | undefined;
   /** Another conversation is about to take its place: what is typed now would be meant for that one. */
   leaving?: boolean;
   onOpenWorkScenarios?(runId: string, scenarioId?: string): void;
@@ -107,6 +112,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
   useEffect(() => {
     if (active) void catchUp();
   }, [active, catchUp]);
+  // Nobody tells this window what the gateway takes part in.
+  usePolling(() => catchUp(true), MESSENGER_NEWS_MS, props.inMessenger === true && inSight && work === 'none');
 
   if (backgroundClosed) return null;
   // With models at hand, the line in the composer already says that none is chosen.

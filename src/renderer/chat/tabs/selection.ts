@@ -1,4 +1,5 @@
 import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
+import { SESSION_CHANNEL_SOURCES } from '../../../shared/history/sessions.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -238,6 +239,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       title: metadata?.title ?? undefined,
       startedAt: metadata?.startedAt || firstTime(seed.rows),
       project: projectOf(metadata?.contextFolder),
+      inMessenger: SESSION_CHANNEL_SOURCES.includes(metadata?.source ?? ''),
     };
     opened.activity.opened = true;
     const { runs, activeRunId } = state.view();

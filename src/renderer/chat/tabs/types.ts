@@ -29,6 +29,7 @@ export interface SessionMetadata {
   /** Seconds since 1970. */
   startedAt?: number | null;
   contextFolder?: string | null;
+  source?: string;
 }
 
 /** History that is to be read: of a tab whose page was dropped, or of a conversation that gets a tab. */

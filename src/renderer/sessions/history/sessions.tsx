@@ -27,7 +27,7 @@ import './history.css';
 export const HISTORY_DIALOG_ID = 'sessions-search-dialog';
 const ROWS = '.hit, .check:enabled';
 
-type Known = Partial<Pick<CachedSession, 'startedAt' | 'contextFolder'>> & { title?: string | null };
+type Known = Partial<Pick<CachedSession, 'startedAt' | 'contextFolder' | 'source'>> & { title?: string | null };
 
 export interface SessionsProps {
   visible: boolean;
