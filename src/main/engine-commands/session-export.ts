@@ -1,10 +1,11 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { removeWhenFree, whenFree } from '../../platform/files/index.ts';
 import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { partsOfConversation } from '../history/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
+import { safeWriteFile } from '../shared-files/index.ts';
 import { joinExports } from './join-exports.ts';
 
 const SESSION_EXPORT_FORMATS = ['md', 'html', 'jsonl'];
@@ -58,8 +59,7 @@ async function exportInto(request: SessionExportRequest, room: string): Promise<
     texts.push({ text: await whenFree(() => readFile(join(room, file), 'utf8')), ...part });
     removeWhenFree(join(room, file));
   }
-  await writeFile(join(room, file), joinExports(texts));
   const folder = request.outputDir.trim();
-  await mkdir(folder, { recursive: true });
   await cp(room, folder, { recursive: true });
+  safeWriteFile(join(folder, file), joinExports(texts), 0o644); // An earlier export stays where the disk is full.
 }
