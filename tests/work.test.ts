@@ -85,7 +85,7 @@ test('jobs: made in the page, changed from outside, failed, begun elsewhere, and
   await press('Run now');
   await sees('The task has run.');
   await press('Last result');
-  await app.page.getByRole('main').getByText('--count-the-stock').filter({ visible: true }).first().waitFor();
+  await shown('.chat').getByText('--count-the-stock').first().waitFor();
   await press('Schedules');
 
   const endless = (await ostrel('cron', 'create', '--name=Endless', '0 0 1 1 *', '!stuck')).split(' ').at(-1) ?? '';
