@@ -112,6 +112,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     expect(await page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
     await text('连接已中断').waitFor();
     await wait(8000);
+    expect(await page.evaluate(() => ostrelAPI.listCronJobs())).toEqual([]); // as the page of schedules asks
     expect(await page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(false);
     await say(page, 'Go on');
     await text('This is practice, the').waitFor();
