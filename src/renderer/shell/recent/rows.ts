@@ -3,12 +3,12 @@ import { type CachedSession, compareSessionActivity, sessionActivityTime } from 
 /** What the sidebar keeps of a conversation. */
 export type SidebarSessionRow = Pick<
   CachedSession,
-  'id' | 'title' | 'startedAt' | 'lastActivityAt' | 'activityOrder' | 'contextFolder'
+  'id' | 'title' | 'startedAt' | 'lastActivityAt' | 'activityOrder' | 'contextFolder' | 'source'
 >;
 
 export function sidebarRow(session: CachedSession): SidebarSessionRow {
-  const { id, title, startedAt, lastActivityAt, activityOrder, contextFolder } = session;
-  return { id, title, startedAt, lastActivityAt, activityOrder, contextFolder: contextFolder ?? null };
+  const { id, title, startedAt, lastActivityAt, activityOrder, contextFolder, source } = session;
+  return { id, title, startedAt, lastActivityAt, activityOrder, contextFolder: contextFolder ?? null, source };
 }
 
 /** Whether two lists look the same, so that a refresh without news redraws nothing. */
