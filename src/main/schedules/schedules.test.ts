@@ -51,10 +51,12 @@ test('an engine that would drop the route is sent no job', async () => {
 });
 
 test.each([
-  ['the job', 'job-in-doubt'],
-  ['the question before it', 'no line'],
-])('a line that breaks under %s', async (what, error) => {
-  const broken = Object.assign(new Error('no line'), { code: 'unreachable' });
+  ['the job', { code: 'unreachable' }, 'job-in-doubt'],
+  ['the job', { code: 'rejected', statusCode: 504 }, 'job-in-doubt'],
+  ['the job', { code: 'rejected', statusCode: 400 }, 'no line'],
+  ['the question before it', { code: 'unreachable' }, 'no line'],
+])('a line that breaks under %s, with %o', async (what, failure, error) => {
+  const broken = Object.assign(new Error('no line'), failure);
   const road = httpRoad(async (_, options) => {
     if ((what === 'the job') === (options?.method === 'POST')) throw broken;
     return { features: { cron_job_route_contract: 1 } };
