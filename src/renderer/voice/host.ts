@@ -21,6 +21,8 @@ export interface VoiceHost {
   stopTurn(): Promise<void>;
   acceptVoiceTranscript(rows: readonly BubbleMessage[], removed: readonly string[]): void;
   prepareVoiceHistory(): Promise<VoiceHistoryWriter>;
+  /** Keeps the chat's page, with which a dictation ends, until this is through. */
+  holdPage(dictation: Promise<unknown>): void;
   /** While `held`, closing the tab would lose spoken words. */
   onVoiceRetention(held: boolean, state?: string): void;
 }

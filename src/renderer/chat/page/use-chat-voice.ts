@@ -61,6 +61,7 @@ export function useChatVoice(
         );
       }),
     prepareVoiceHistory: () => transport.prepareVoiceHistory(),
+    holdPage: (dictation) => void activity.holdPage(dictation),
     onVoiceRetention: (held, state) => tabs.reportVoiceRetention(runId, held, state),
   });
 }

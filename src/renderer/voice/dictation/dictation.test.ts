@@ -28,3 +28,26 @@ test.each([
   captureDraft({ read: () => ({ text }), update } as unknown as SpokenDraft)(said);
   expect(update.mock.calls).toEqual([[{ text: whole }, undefined]]);
 });
+
+test('the page, with which it would end, is kept until it is over', async () => {
+  stubApi({ requestMicrophoneAccess: () => true });
+  class Recorder extends EventTarget {
+    static isTypeSupported = () => true;
+    state = 'inactive';
+    start() {}
+  }
+  vi.stubGlobal('MediaRecorder', Recorder);
+  const microphone = { getTracks: () => [], getAudioTracks: () => [] };
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => microphone } });
+  const holdPage = vi.fn<VoiceHost['holdPage']>();
+  const host = { draft: { read: () => undefined }, holdPage } as unknown as VoiceHost;
+  const { start, cancel } = createDictation(() => host, vi.fn());
+  await start();
+  const over = vi.fn();
+  const held = holdPage.mock.calls[0]?.[0].then(over);
+  await Promise.resolve();
+  expect(over).not.toHaveBeenCalled();
+  cancel();
+  await held;
+  expect(over).toHaveBeenCalledOnce();
+});

@@ -42,6 +42,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
     own.timer = setTimeout(finish, LONGEST_MS);
     own.microphone.getAudioTracks()[0]?.addEventListener('ended', finish); // unplugged: what was said still counts
     window.addEventListener('keydown', dropOnEscape);
+    host().holdPage(own.written.promise);
     state.set('recording');
   }
 
