@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from 'node:child_process';
+import { type ChildProcess, execFile, execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -12,6 +12,7 @@ import { parseEnv } from '../src/main/engine-files/index.ts';
 import { killedAtStep } from '../src/main/roots/killed-at-step.fixture.ts';
 import { createUser } from './application.ts';
 import { canMakeNetworks, createOfficeNetwork } from './office-network.ts';
+import { startPracticeModel } from './practice-model.ts';
 
 const CONFIG = `# My settings.
 model:
@@ -102,4 +103,36 @@ test("a box's model, service and skill work, also after a disconnect that was ki
   expect(read('config.yaml') + read('.env') + read('models.json')).not.toMatch(
     /quorvel.box|box-kb|managed-skills|BOX_KB/i,
   );
+});
+
+test("a message that is sent while an engine takes over an appliance's change waits for it", async () => {
+  const user = await createUser();
+  onTestFinished(user.remove);
+  await installEngine(user.home);
+  const box = await runningBox();
+  const servers: ChildProcess[] = [];
+  onTestFinished(() => void servers[0]?.kill());
+  const model = { provider: 'custom', default: 'practice', base_url: await startPracticeModel(servers) };
+  writeFileSync(join(user.home, 'config.yaml'), JSON.stringify({ model }));
+  const app = await user.start();
+  const { page } = app;
+  const answers = page.getByRole('main').getByText('For real answers');
+  async function ask(count: number) {
+    const field = page.locator('textarea').filter({ visible: true });
+    await field.fill('Hello');
+    await field.press('Enter');
+    await expect.poll(() => answers.count(), { timeout: 30_000 }).toBe(count);
+  }
+  const isReady = async () => (await page.evaluate(() => ostrelAPI.getIntranetStatus())).phase === 'ready';
+  await ask(1);
+  await page.evaluate(() => ostrelAPI.startGateway());
+  await page.evaluate((address) => ostrelAPI.syncIntranet(address, 'B1'), box.address);
+  for (const [round, delay] of [300, 600, 1000].entries()) {
+    await expect.poll(isReady).toBe(true);
+    box.models = box.models.map((it) => ({ ...it, supportsImages: !it.supportsImages }));
+    void page.evaluate(() => ostrelAPI.syncIntranet());
+    await page.waitForTimeout(delay);
+    await ask(round + 2);
+  }
+  await app.quit();
 });

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { authBusy, isRelaunchPending, rootTransition, rootUnavailable } from '../accounts/index.ts';
@@ -141,8 +142,11 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     },
   });
   const chatWork = createChatWork({
-    refused: () => engineIsChanging() || rootTransition.admitting || boxes.isAdopting(),
-    whenMayBeSent: dashboards.whenMayBeSent,
+    refused: () => engineIsChanging() || rootTransition.admitting,
+    async whenMayBeSent() {
+      while (boxes.isAdopting()) await wait(100); // None begins beside a message that waits.
+      await dashboards.whenMayBeSent();
+    },
     pendingSends: chatRuns.pendingSends,
     ended: boxes.notifyReplyEnded,
   });
