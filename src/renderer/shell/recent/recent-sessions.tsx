@@ -39,10 +39,10 @@ export const RecentSessions = memo(function RecentSessions(props: RecentSessions
   const pinnedRows = useStore(management, (view) => view.pinnedRows);
   const all = useMemo(() => withPinnedRows(sessions ?? [], pinnedRows, pinnedIds), [sessions, pinnedRows, pinnedIds]);
   const groups = useMemo(() => groupSessionsByWorkspace(all, pinnedIds), [all, pinnedIds]);
-  const times = useMemo(
-    () => new Map(all.map((row) => [row, sidebarTime(sessionActivityTime(row), now, locale, t('chat.justNow'))])),
-    [all, now, locale, t],
-  );
+  const times = useMemo(() => {
+    const latest = Math.max(now, Date.now()); // `now` may be older than what was just pinned
+    return new Map(all.map((row) => [row, sidebarTime(sessionActivityTime(row), latest, locale, t('chat.justNow'))]));
+  }, [all, now, locale, t]);
   const end = useRef<HTMLDivElement>(null);
   const paging = open && hasMore && (sections.open.projects || sections.open.chats);
 
