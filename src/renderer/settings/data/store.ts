@@ -28,7 +28,7 @@ function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]):
   if (failures.length === 0) return whole;
   const reasons = failures.map((failure) => {
     const { text, detail } = wordsOf(failure);
-    return `${failure.agent}: ${joined(text, detail)}`;
+    return t('settingsPanes.ofAgent', undefined, { agent: failure.agent, reason: joined(text, detail) });
   });
   return { tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
 }

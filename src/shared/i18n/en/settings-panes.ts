@@ -54,6 +54,7 @@ export const settingsPanesEn = {
     'Choose a backup archive. The profiles in it take the place of those here; nothing changes before you agree.',
   importComplete: 'Import complete',
   importPartly: 'Import complete, except for some profiles, which are as they were:',
+  ofAgent: '{{agent}}: {{reason}}',
   migrationComplete: 'Migration complete',
   noUpdater: 'This copy of Quorvel does not update itself.',
   autoUpgradeHint: 'Download new releases in the background. Turned off, an update waits until you ask for it.',

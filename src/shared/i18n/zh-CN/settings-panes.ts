@@ -52,6 +52,7 @@ export const settingsPanesZh = {
   importHint: '选择一份备份，用其中的档案替换本机的对应档案。你同意之前不会有任何更改。',
   importComplete: '导入完成',
   importPartly: '导入完成，但以下档案未能导入，仍保持原样：',
+  ofAgent: '{{agent}}：{{reason}}',
   migrationComplete: '迁移完成',
   noUpdater: '这份 Quorvel 不会自行更新。',
   autoUpgradeHint: '在后台下载新版本。关闭后，更新会等你点击再下载。',
