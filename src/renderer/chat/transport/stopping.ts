@@ -1,6 +1,9 @@
 import { DashboardRefusalError } from '../../../shared/dashboard/socket.ts';
+import { normalizeBubbleContentForMatch } from '../../../shared/history/prompt-text.ts';
+import { type ChatMessage, dbItemsToChatMessages, isBubbleMessage } from '../rows/index.ts';
 import type { Connection } from './connection.ts';
 import { untilLineIsBack } from './far-line.ts';
+import { readNewestItems } from './history.ts';
 import { endWork } from './lost-work.ts';
 import { openSessionId, type Tab } from './tab.ts';
 import { notBegun } from './turns.ts';
@@ -24,15 +27,24 @@ export async function interrupt(tab: Tab, connection: Connection): Promise<void>
   }
 }
 
+const wordsAsked = (row: ChatMessage): string | undefined =>
+  isBubbleMessage(row) && row.role === 'user' ? normalizeBubbleContentForMatch(row.prompt ?? row.content) : undefined;
+
 /** Behind a lost line an engine elsewhere works on. It hears of the stop later, unless it has a new message by then. */
 async function interruptOnceBack(tab: Tab, connection: Connection): Promise<void> {
   const { identity } = tab;
+  const known = tab.options.transcript.rows().map(wordsAsked);
   const isWanted = () => {
     const { executing } = tab.turns;
-    return identity === tab.identity && (!executing || executing.engineOwn || executing.turn.status !== 'running');
+    const isStill = identity === tab.identity && tab.session.id !== null; // else the session was left, or the engine
+    return isStill && (!executing || executing.engineOwn || executing.turn.status !== 'running');
   };
   if (!(await untilLineIsBack(tab, isWanted))) return;
   const client = await connection.ensure();
   if (!isWanted() || tab.turns.running !== true || notBegun(tab.turns).length > 0) return;
+  // By then somebody may have asked something else from another machine.
+  const stored = dbItemsToChatMessages(await readNewestItems(tab.conversation.storedId, tab.options.profile));
+  const asked = stored.map(wordsAsked).findLast(Boolean);
+  if (!isWanted() || (asked && !known.includes(asked))) return;
   await client.request('session.interrupt', { session_id: openSessionId(tab) });
 }

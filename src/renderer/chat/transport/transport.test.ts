@@ -1061,18 +1061,28 @@ test('a stop that a line took along reaches an engine elsewhere once that is bac
   complete('t1', '', { status: 'interrupted' });
   report(false);
 
-  await chat.send('Again');
+  await chat.send('Theirs');
   start('t2');
+  engine.methods['session.interrupt'] = losing;
+  store('Hi', 'Hello', 'Theirs', 'Yes', 'Said on another machine');
+  await chat.stop();
+  expect(engine.asked('session.interrupt')).toHaveLength(3);
+  store();
+  complete('t2', '', { status: 'interrupted' });
+  report(false);
+
+  await chat.send('Again');
+  start('t3');
   engine.methods['session.interrupt'] = losing;
   isBack = false;
   const stopped = chat.stop();
   engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, info: sessionInfo() });
   await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(false));
   await chat.send('Something else');
-  start('t3');
+  start('t4');
   isBack = true;
   await stopped;
-  expect(engine.asked('session.interrupt')).toHaveLength(3);
+  expect(engine.asked('session.interrupt')).toHaveLength(4);
 });
 
 test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
