@@ -112,7 +112,7 @@ export async function resumeGateways(run: GatewayRun, profiles = pausedGateways.
 async function resumeOnce(run: GatewayRun, profile: string): Promise<boolean> {
   // Asked until the last moment: the user may stop it for good, and an engine that is being replaced pays by itself.
   const isOwed = () => pausedGateways.has(profile) && !isBackendUpdateInFlight() && !isRemoteMode();
-  for (;;) {
+  for (let hasBeenLate = false; ; ) {
     await whenProfileRuntimeSettled(profile);
     await Promise.allSettled([run.gatewayRestartQueueTail, run.gatewayStartByProfile.get(profile)]);
     if (!isOwed()) return true;
@@ -120,8 +120,14 @@ async function resumeOnce(run: GatewayRun, profile: string): Promise<boolean> {
       pausedGateways.remove(profile);
       return true;
     }
+    const begun = performance.now();
     if (await restartGateway(run, profile, { stillWanted: isOwed })) return true;
     if (isProfileRuntimeTransitioning(profile)) continue;
+    // Right after the computer's start it can take longer than it is given. The next one finds its files read already.
+    if (isOwed() && !hasBeenLate && performance.now() - begun > GATEWAY_STARTUP_TIMEOUT_MS) {
+      hasBeenLate = true;
+      continue;
+    }
     if (isOwed()) console.warn('[gateway] not started again after its pause:', profile);
     return !isOwed();
   }
