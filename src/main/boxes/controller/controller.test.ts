@@ -16,9 +16,13 @@ import { typedBoxAddress } from './address.ts';
 import { createBoxes } from './controller.ts';
 import { createBoxesHandlers } from './handlers.ts';
 
+const login = vi.hoisted(() => ({ revision: 0 }));
 vi.mock(import('../../roots/index.ts'), async (real) => ({
   ...(await real()),
-  captureRootLease: (locked?: () => boolean) => () => !locked?.(),
+  captureRootLease(locked?: () => boolean) {
+    const { revision } = login;
+    return () => revision === login.revision && !locked?.();
+  },
   getArtifactCapabilities: () => ({ distribution: 'offline' }) as never,
 }));
 vi.mock(import('../../gateway/index.ts'), { spy: true });
@@ -430,6 +434,15 @@ test('an unreadable config.yaml switches the box off until the pane opens on a m
   home.write('config.yaml', '');
   expect(await ask('intranet-status', 'other')).toMatchObject({ phase: 'disabled' });
   expect(await ask('intranet-status', 'default')).toMatchObject({ phase: 'idle', needsAddress: true });
+});
+
+test('a box is in use again by itself after a change of the login', async () => {
+  const box = await runningBox('B1');
+  const { boxes, connect } = await openController();
+  await connect(box.address, 'B1');
+  login.revision += 1;
+  expect(boxes.status().phase).toBe('disabled');
+  await expect.poll(() => boxes.status().phase, { timeout: 9000 }).toBe('ready');
 });
 
 test('only a lost connection, told by the page that began the turn, has the box looked for', async () => {

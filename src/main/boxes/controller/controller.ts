@@ -166,8 +166,16 @@ export function createBoxes(deps: BoxesDeps) {
     void (it.wish ? synchronize(it, it.wish) : adoptPreparedRuntime(it).then(() => catchUpElsewhere(it)));
   }
 
+  function mayRecover(profile: string): boolean {
+    const isOff = hasBegun && !quitting && !live() && activating === 0;
+    const isFree = isOff && enginePlace() === 'local' && !deps.rootUnavailable() && !isBackendUpdateInFlight();
+    return isFree && profile === profileOrActive() && deps.checkEngine();
+  }
+
   /** A try reads the whole box, and holds new answers back for a moment: the engines are asked first. */
   async function tryAgain(): Promise<void> {
+    // A change of the login ends every lease, but the data root can be the same still.
+    if (active && mayRecover(active.state.profile)) return activate(active.state.profile);
     const it = live();
     const pending = it?.pendingAdoption;
     const step = it?.wish ? 'write' : pending && !pending.failed ? 'restart' : it?.behind && 'write';
@@ -194,9 +202,7 @@ export function createBoxes(deps: BoxesDeps) {
 
     /** What kept the box switched off may have been mended since. */
     async statusForPane(profile: string): Promise<BoxStatus> {
-      const isOff = hasBegun && !quitting && !live() && activating === 0;
-      const mayRecover = isOff && enginePlace() === 'local' && !deps.rootUnavailable() && !isBackendUpdateInFlight();
-      if (mayRecover && profile === profileOrActive() && deps.checkEngine()) await activate(profile);
+      if (mayRecover(profile)) await activate(profile);
       return status();
     },
 
