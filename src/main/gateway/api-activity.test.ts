@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { createWorkQuestion } from '../processes/index.ts';
 import { readApiGatewayActivity } from './api-activity.ts';
 
 const answering = (body: unknown) => async () => Response.json(body);
@@ -28,4 +29,16 @@ describe('a gateway', () => {
     'doubt: %j',
     async (answer) => await expect(ask(answer)).rejects.toThrow('gateway-activity-unavailable'),
   );
+
+  test('one that is busy and not quite well never counts as hung', async () => {
+    const isAtWork = (busy: boolean) => {
+      let now = 0;
+      const asked = () => ask(health({ gateway_busy: busy }, { status: 'late' }));
+      const pause = async () => {
+        now += 10_000;
+      };
+      return createWorkQuestion(asked, { now: () => now, pause })('work', true);
+    };
+    expect([await isAtWork(true), await isAtWork(false)]).toEqual([true, false]);
+  });
 });

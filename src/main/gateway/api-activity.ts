@@ -1,4 +1,11 @@
-import { type Fetch, field, loopbackOrigin, readCounts, readSmallJson } from '../processes/index.ts';
+import {
+  AnswerRefusedError,
+  type Fetch,
+  field,
+  loopbackOrigin,
+  readCounts,
+  readSmallJson,
+} from '../processes/index.ts';
 
 /**
  * Whether the gateway with this pid is working; with `repliesOnly`, whether it is working on an answer. Rejects for
@@ -16,9 +23,9 @@ export async function readApiGatewayActivity(
     const answer = await readSmallJson(fetchAnswer, url, headers, (status) => status >= 200 && status < 300);
     const queues = field(field(field(answer, 'readiness'), 'checks'), 'background_queues');
     const busy = field(answer, 'gateway_busy');
+    const isAsked = field(answer, 'platform') === 'ostrel-agent' && field(answer, 'pid') === expectedPid;
     const genuine =
-      field(answer, 'platform') === 'ostrel-agent' &&
-      field(answer, 'pid') === expectedPid &&
+      isAsked &&
       field(answer, 'gateway_state') === 'running' &&
       field(queues, 'status') === 'ok' &&
       typeof busy === 'boolean';
@@ -28,7 +35,8 @@ export async function readApiGatewayActivity(
       field(queues, 'active_delegations'),
     ]);
     const [completions = 0] = readCounts([field(queues, 'process_completions')]);
-    if (!genuine) throw new Error('another gateway');
+    // One that says it is busy doesn't hang, whatever else is amiss with it.
+    if (!genuine) throw isAsked && busy === true ? new AnswerRefusedError('busy') : new Error('another gateway');
     const replying = replies.some((count) => count > 0);
     return repliesOnly ? replying : replying || busy || completions > 0;
   } catch (cause) {

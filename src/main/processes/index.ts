@@ -19,4 +19,4 @@ export {
 export { pace } from './pace.ts';
 export { pidIsAlive } from './pid-is-alive.ts';
 export { runProbe } from './run-probe.ts';
-export { createWorkQuestion } from './work-question.ts';
+export { AnswerRefusedError, createWorkQuestion } from './work-question.ts';
