@@ -27,7 +27,10 @@ export function createScheduleHandlers({ dashboards }: { dashboards: Dashboards 
 }
 
 /** Lists reject; changes answer why they failed. */
-function handlersOn(roadOf: (profile?: string) => CronRoad, readTargets: (profile?: string) => Promise<unknown>) {
+function handlersOn(
+  roadOf: (profile?: string) => CronRoad | Promise<CronRoad>,
+  readTargets: (profile?: string) => Promise<unknown>,
+) {
   async function attempt(act: () => Promise<CronResult> | Promise<void>): Promise<CronResult> {
     try {
       return (await act()) ?? { success: true };
@@ -40,14 +43,14 @@ function handlersOn(roadOf: (profile?: string) => CronRoad, readTargets: (profil
 
   return {
     'list-cron-jobs': async (all = true, profile) =>
-      (await roadOf(profile).list(all)).filter((job) => all || job.enabled),
+      (await (await roadOf(profile)).list(all)).filter((job) => all || job.enabled),
     'list-cron-delivery-targets': async (profile) => targetsIn(await readTargets(profile)),
     'create-cron-job': (schedule, prompt, name, deliver, profile, route) =>
-      attempt(() => roadOf(profile).create({ schedule, prompt, name, deliver, route })),
-    'pin-cron-job-model': (id, route, profile) => onJob(id, () => roadOf(profile).pin(id, route)),
-    'remove-cron-job': (id, profile) => onJob(id, () => roadOf(profile).change('remove', id)),
-    'pause-cron-job': (id, profile) => onJob(id, () => roadOf(profile).change('pause', id)),
-    'resume-cron-job': (id, profile) => onJob(id, () => roadOf(profile).change('resume', id)),
-    'trigger-cron-job': (id, profile) => onJob(id, () => roadOf(profile).run(id)),
+      attempt(async () => (await roadOf(profile)).create({ schedule, prompt, name, deliver, route })),
+    'pin-cron-job-model': (id, route, profile) => onJob(id, async () => (await roadOf(profile)).pin(id, route)),
+    'remove-cron-job': (id, profile) => onJob(id, async () => (await roadOf(profile)).change('remove', id)),
+    'pause-cron-job': (id, profile) => onJob(id, async () => (await roadOf(profile)).change('pause', id)),
+    'resume-cron-job': (id, profile) => onJob(id, async () => (await roadOf(profile)).change('resume', id)),
+    'trigger-cron-job': (id, profile) => onJob(id, async () => (await roadOf(profile)).run(id)),
   } satisfies Handlers<typeof scheduleChannels>;
 }

@@ -9,20 +9,20 @@ import type { CronRoad } from './road.ts';
 export function throughTunnel(profile?: string): AskEngine {
   const { gateways } = sshHost();
   return async (path, options) => {
-    if (gateways.isStopped(profile)) throw new RemoteError('ssh-gateway-stopped');
+    if (await gateways.isStopped(profile)) throw new RemoteError('ssh-gateway-stopped');
     return remoteRequestJson(await gateways.target(profile), path, options);
   };
 }
 
 /** The default profile's jobs go through the tunnel; but only the command line can tell how a run has ended. */
-export function sshRoad(profile?: string): CronRoad {
+export async function sshRoad(profile?: string): Promise<CronRoad> {
   const { line, gateways } = sshHost();
   const named = profileArgs(profile);
   const commands = commandRoad({
     name: 'SSH',
     run: (words, timeoutMs) => sshRunEngine(line, [...named, ...words], timeoutMs),
   });
-  if (named.length > 0 || gateways.isStopped(profile))
+  if (named.length > 0 || (await gateways.isStopped(profile)))
     return { ...commands, create: (job) => orInDoubt(commands.create(job)) };
   return { ...httpRoad(throughTunnel(profile)), run: commands.run };
 }

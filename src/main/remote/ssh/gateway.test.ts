@@ -36,3 +36,18 @@ test.each<[string, () => Response, string[], true | undefined]>([
   expect(await gateway.target('default', { fresh: true })).toMatchObject({ apiKey: 'secret', awaitsRestart });
   expect(gateway.actions).toEqual(actions);
 });
+
+test('a gateway that its user has stopped counts as started again, whoever starts it', async () => {
+  const host = { runs: true };
+  async function python(_: string, asked: string[] | { action: string }) {
+    if (Array.isArray(asked)) return { ok: true, output: 'Profile: default\nPath: /far/.ostrel\n', error: '' };
+    if (asked.action === 'stop') host.runs = false;
+    return { ...host };
+  }
+  const line = { python } as unknown as SshLine;
+  const { isStopped, stop } = createSshGateways(line, { remotePort: 8642 });
+  void stop('default', true);
+  expect(await isStopped()).toBe(true);
+  host.runs = true;
+  expect(await isStopped()).toBe(false);
+});

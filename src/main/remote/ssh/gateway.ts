@@ -77,7 +77,6 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   }
 
   async function start(profile: string, home: string, settings: GatewaySettings): Promise<Gateway> {
-    stopped.delete(profile);
     const port =
       profile === 'default' ? settings.port || remotePort : await ownPort(line, home, settings.port, remotePort);
     const key = settings.key || (await giveKey(line, home));
@@ -109,7 +108,11 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     return { home, state, settings };
   }
 
+  const runs = async (profile: string, home?: string) =>
+    (await control('status', profile, home ?? (await sshProfileHome(line, profile)))).runs;
+
   async function ensureRunning(profile: string): Promise<Gateway> {
+    stopped.delete(profile);
     const { home, state, settings } = await lookAround(profile);
     if (!state.runs) return start(profile, home, settings);
     // One that runs without a key may be at work for somebody: it is not ours to restart.
@@ -164,17 +167,29 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     /** After an update: each gateway is looked at again before its next use. */
     forgetAll: (): void => known.clear(),
 
-    async runs(name?: string, home?: string): Promise<boolean> {
-      return (await control('status', profileKey(name), home ?? (await sshProfileHome(line, name)))).runs;
-    },
+    runs: (name?: string, home?: string): Promise<boolean> => runs(profileKey(name), home),
 
-    isStopped: (name?: string): boolean => stopped.has(profileKey(name)),
+    /** Whoever works on the host, or with another Quorvel, may have started it since. */
+    async isStopped(name?: string): Promise<boolean> {
+      const profile = profileKey(name);
+      while (stopped.has(profile)) {
+        const change = changes.get(profile);
+        await Promise.allSettled([change]);
+        if (!(await runs(profile))) return true;
+        if (change === changes.get(profile)) stopped.delete(profile);
+      }
+      return false;
+    },
 
     stop(name?: string, isForGood = false): Promise<void> {
       const profile = profileKey(name);
-      if (isForGood) stopped.add(profile);
+      const note = () => isForGood && stopped.add(profile);
+      note();
       looking.delete(profile); // Whoever asks from now on waits for a look after the stop.
-      return inTurn(profile, async () => stop(profile, await sshProfileHome(line, profile))).catch((error) => {
+      return inTurn(profile, async () => {
+        note(); // Also after a look that had still to begin.
+        await stop(profile, await sshProfileHome(line, profile));
+      }).catch((error) => {
         stopped.delete(profile);
         throw error;
       });

@@ -47,7 +47,7 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     try {
       const current = deps.captureContext();
       const { line, gateways } = sshHost();
-      if (onlyLooks && gateways.isStopped(profile)) throw new RemoteError('ssh-gateway-stopped');
+      if (onlyLooks && (await gateways.isStopped(profile))) throw new RemoteError('ssh-gateway-stopped');
       const config = await gateways.target(profile, { fresh: true });
       const leadsThere = () => line.leadsTo(config.remoteUrl);
       const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current, leadsThere });
