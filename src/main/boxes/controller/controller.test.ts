@@ -43,6 +43,7 @@ async function openController(config = '# Mine\n') {
     answers: 0,
     isAtWork: false,
     hasJob: false,
+    isInstalled: true,
     restarts: 0,
     whenAsked() {},
     whenStarted: async () => {},
@@ -71,7 +72,7 @@ async function openController(config = '# Mine\n') {
     rootUnavailable: () => false,
     retireRuntimes: async () => true,
     chatWork: () => engine.answers,
-    checkEngine: () => true,
+    checkEngine: () => engine.isInstalled,
     releaseJobs: engine.releaseJobs,
     modelsChanged() {},
   });
@@ -436,10 +437,11 @@ test('an unreadable config.yaml switches the box off until the pane opens on a m
   expect(await ask('intranet-status', 'default')).toMatchObject({ phase: 'idle', needsAddress: true });
 });
 
-test('a box is in use again by itself after a change of the login', async () => {
+test('a box is in use again by itself after a change of the login, also while no engine is installed', async () => {
   const box = await runningBox('B1');
-  const { boxes, connect } = await openController();
+  const { boxes, engine, connect } = await openController();
   await connect(box.address, 'B1');
+  engine.isInstalled = false;
   login.revision += 1;
   expect(boxes.status().phase).toBe('disabled');
   await expect.poll(() => boxes.status().phase, { timeout: 9000 }).toBe('ready');

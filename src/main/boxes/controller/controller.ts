@@ -169,7 +169,7 @@ export function createBoxes(deps: BoxesDeps) {
   function mayRecover(profile: string): boolean {
     const isOff = hasBegun && !quitting && !live() && activating === 0;
     const isFree = isOff && enginePlace() === 'local' && !deps.rootUnavailable() && !isBackendUpdateInFlight();
-    return isFree && profile === profileOrActive() && deps.checkEngine();
+    return isFree && profile === profileOrActive();
   }
 
   /** A try reads the whole box, and holds new answers back for a moment: the engines are asked first. */
@@ -202,7 +202,7 @@ export function createBoxes(deps: BoxesDeps) {
 
     /** What kept the box switched off may have been mended since. */
     async statusForPane(profile: string): Promise<BoxStatus> {
-      if (mayRecover(profile)) await activate(profile);
+      if (mayRecover(profile) && deps.checkEngine()) await activate(profile);
       return status();
     },
 
