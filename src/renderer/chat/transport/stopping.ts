@@ -39,12 +39,13 @@ async function interruptOnceBack(tab: Tab, connection: Connection): Promise<void
     const isStill = identity === tab.identity && tab.session.id !== null; // else the session was left, or the engine
     return isStill && (!executing || executing.engineOwn || executing.turn.status !== 'running');
   };
+  const isAlone = () => isWanted() && tab.turns.running === true && notBegun(tab.turns).length === 0;
   if (!(await untilLineIsBack(tab, isWanted))) return;
   const client = await connection.ensure();
-  if (!isWanted() || tab.turns.running !== true || notBegun(tab.turns).length > 0) return;
+  if (!isAlone()) return;
   // By then somebody may have asked something else from another machine.
   const stored = dbItemsToChatMessages(await readNewestItems(tab.conversation.storedId, tab.options.profile));
   const asked = stored.map(wordsAsked).findLast(Boolean);
-  if (!isWanted() || (asked && !known.includes(asked))) return;
+  if (!isAlone() || (asked && !known.includes(asked))) return;
   await client.request('session.interrupt', { session_id: openSessionId(tab) });
 }

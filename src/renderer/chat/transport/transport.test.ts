@@ -1085,6 +1085,27 @@ test('a stop that a line took along reaches an engine elsewhere once that is bac
   expect(engine.asked('session.interrupt')).toHaveLength(4);
 });
 
+test('a late stop doesn’t take along a message that was sent while the store was read for it', async () => {
+  const chat = openPage({ connectionMode: 'remote' });
+  const stored = Promise.withResolvers<never[]>();
+  const getSessionMessages = vi.fn(() => stored.promise);
+  const dashboardStatus = async () => ({ running: true });
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, dashboardStatus, getSessionMessages });
+  engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, info: sessionInfo({ running: true }) });
+  engine.methods['session.interrupt'] = () => {
+    engine.drop();
+    return {};
+  };
+  await chat.send('Hi');
+  start('t1');
+  const stopped = chat.stop();
+  await vi.waitFor(() => expect(getSessionMessages).toHaveBeenCalled());
+  await chat.send('Next');
+  stored.resolve([]);
+  await stopped;
+  expect(engine.asked('session.interrupt')).toHaveLength(1);
+});
+
 test('a prompt that the engine gives up before it begins leaves the tab at rest, with the reason', async () => {
   const chat = openPage();
   await chat.send('One');
