@@ -1,11 +1,6 @@
 import type { DashboardNotification, ResumedSession } from '../../../shared/dashboard/protocol.ts';
 import { DashboardSocket } from '../../../shared/dashboard/socket.ts';
-import {
-  type DashboardConnection,
-  type DashboardStatus,
-  dashboardIdentity,
-  SERVER_AT_WORK,
-} from '../../../shared/dashboard/status.ts';
+import { type DashboardConnection, dashboardIdentity, SERVER_AT_WORK } from '../../../shared/dashboard/status.ts';
 import { barsEveryRoad } from '../../../shared/engine/remote-failure.ts';
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
@@ -30,6 +25,9 @@ const AT_WORK_PAUSE_MS = 1000;
 const UNAVAILABLE = 'Quorvel dashboard transport is unavailable';
 const STARTUP_FAILURE = 'Local assistant could not start. This message was not sent; check the logs and retry.';
 
+/** Whoever only follows what the engine was at starts no gateway that was stopped on an SSH host. */
+type Purpose = 'prompt' | 'follow';
+
 export interface Connection {
   /** The present client, connected or just about to hear that it no longer is; null for none. */
   readonly client: DashboardSocket | null;
@@ -39,7 +37,7 @@ export interface Connection {
    * The one way to a connected client; all who ask while it is being made share it. For a new prompt the connection is
    * made anew when the page has another model, unless that would cut running work.
    */
-  ensure(purpose?: 'prompt'): Promise<DashboardSocket>;
+  ensure(purpose?: Purpose): Promise<DashboardSocket>;
   /** Closes the connection. What waits for an answer on it fails; the next `ensure` resumes the session. */
   drop(): void;
   /** Gives up a connection on which nothing is heard any more, as if the far side had gone away. */
@@ -73,13 +71,13 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     if (begun !== era) throw new Error('Quorvel dashboard connection was superseded');
   }
 
-  async function connect(): Promise<DashboardSocket> {
+  async function connect(purpose?: Purpose): Promise<DashboardSocket> {
     const begun = era;
     let cause: unknown;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       assertWanted(begun);
       const route = currentRoute();
-      const target = await startDashboard(begun);
+      const target = await startDashboard(begun, purpose);
       const intake = createIntake(begun);
       try {
         await intake.client.connect(target.connection.wsUrl);
@@ -105,12 +103,12 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
 
   /**
    * A server at work isn't ended for the key that this chat's model needs. A message waits for that, and says so, until it
-   * is taken back; whoever only looks on needs no key, and starts no gateway that was stopped on an SSH host.
+   * is taken back; whoever only looks on needs no key.
    */
-  async function askForServer(begun: object): Promise<{ status: DashboardStatus; servesRoute: boolean }> {
+  async function askForServer(begun: object, purpose?: Purpose) {
     const { profile, connectionMode } = tab.options;
     const start = (override?: ReturnType<typeof modelOverride>) =>
-      connectionMode === 'ssh' && tab.turns.preparing.length === 0
+      connectionMode === 'ssh' && purpose === 'follow' && tab.turns.preparing.length === 0
         ? window.ostrelAPI.dashboardStatus(profile)
         : window.ostrelAPI.startDashboard(profile, override, tab.conversation.storedId ?? undefined);
     for (let isWaiting = false; ; isWaiting = true) {
@@ -124,13 +122,13 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     }
   }
 
-  async function startDashboard(begun: object): Promise<{ connection: DashboardConnection; servesRoute: boolean }> {
+  async function startDashboard(begun: object, purpose?: Purpose) {
     const { profile, connectionMode, startupFailureMessage = STARTUP_FAILURE } = tab.options;
     const local = connectionMode === 'local';
     const profileId = profile || 'default';
     let answer: Awaited<ReturnType<typeof askForServer>>;
     try {
-      answer = await askForServer(begun);
+      answer = await askForServer(begun, purpose);
     } catch (error) {
       assertWanted(begun);
       if (!local) throw error;
@@ -247,15 +245,15 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     dropped?.close();
   }
 
-  async function ensure(purpose?: 'prompt'): Promise<DashboardSocket> {
+  async function ensure(purpose?: Purpose): Promise<DashboardSocket> {
     assertRunOpen(tab);
     const atRest = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
     if (purpose === 'prompt' && client && atRest && !routes.has(currentRoute())) drop();
     if (client?.connected) return client;
     if (unavailable) throw new Error(UNAVAILABLE);
     // One that is being made for somebody who sends nothing may lack the model's key.
-    if (connecting) return purpose ? connecting.then(() => ensure(purpose)) : connecting;
-    const attempt = connect().finally(() => {
+    if (connecting) return purpose === 'prompt' ? connecting.then(() => ensure(purpose)) : connecting;
+    const attempt = connect(purpose).finally(() => {
       if (connecting === attempt) connecting = null;
     });
     connecting = attempt;

@@ -64,7 +64,7 @@ function withoutNoReply(row: Rows[number]): Rows[number] {
 async function follow(tab: Tab, connection: Connection, background: BackgroundTasks): Promise<void> {
   const { identity } = tab;
   const turn = tab.turns.executing?.turn;
-  await connection.ensure().catch(() => {}); // Then the engine has said nothing, which is seen below.
+  await connection.ensure('follow').catch(() => {}); // Then the engine has said nothing, which is seen below.
   const unheard = tab.turns.running === null && tab.turns.executing?.turn === turn;
   if (identity !== tab.identity) return;
   if (unheard) return giveUp(tab, connection, background);
@@ -80,7 +80,7 @@ async function giveUp(tab: Tab, connection: Connection, background: BackgroundTa
   if (tab.options.connectionMode !== 'local') {
     // A line may be gone for long. Once it is back the session is followed again: its turn may still be running.
     const isBack = await untilLineIsBack(tab, () => identity === tab.identity && hasDoubts(tab));
-    if (isBack) await connection.ensure().catch(() => {}); // Then the store is all there is.
+    if (isBack) await connection.ensure('follow').catch(() => {}); // Then the store is all there is.
   }
   await lookAgain(tab);
 }
@@ -122,7 +122,7 @@ export async function isAtRest(tab: Tab, connection: Connection): Promise<boolea
       connection.drop();
       tab.session = { ...runtimeSession(DIED_WITH_PAGE), keepsStoredRoute: !tab.options.sessionRoutePinned };
     }
-    await connection.ensure().catch(() => {}); // Seen below.
+    await connection.ensure('follow').catch(() => {}); // Seen below.
     if (isUnknown && tab.session.id === DIED_WITH_PAGE) tab.session = runtimeSession();
   }
   if (identity !== tab.identity || !isQuiet(tab.turns)) return false;

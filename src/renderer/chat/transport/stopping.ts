@@ -13,7 +13,7 @@ export async function interrupt(tab: Tab, connection: Connection): Promise<void>
   let { client } = connection;
   try {
     // The stop must reach a turn whose connection is just being made anew, too.
-    if (!client && tab.turns.executing?.torn) client = await connection.ensure();
+    if (!client && tab.turns.executing?.torn) client = await connection.ensure('follow');
     const { id } = tab.session;
     if (tab.options.enabled && client && id !== null) await client.request('session.interrupt', { session_id: id });
   } catch (error) {
@@ -41,7 +41,7 @@ async function interruptOnceBack(tab: Tab, connection: Connection): Promise<void
   };
   const isAlone = () => isWanted() && tab.turns.running === true && notBegun(tab.turns).length === 0;
   if (!(await untilLineIsBack(tab, isWanted))) return;
-  const client = await connection.ensure();
+  const client = await connection.ensure('follow');
   if (!isAlone()) return;
   // By then somebody may have asked something else from another machine.
   const stored = dbItemsToChatMessages(await readNewestItems(tab.conversation.storedId, tab.options.profile));

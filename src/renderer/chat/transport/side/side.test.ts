@@ -124,6 +124,16 @@ test('a command follows its alias, not for ever, and is not run twice when its a
   expect(engine.asked('command.dispatch')).toEqual([]);
 });
 
+test('a command starts a gateway again that was stopped on an SSH host, as a message does', async () => {
+  Object.assign(api, { dashboardStatus: async () => ({ running: false, errorCode: 'ssh-gateway-stopped' }) });
+  const commands = openPage({ connectionMode: 'ssh' }).transport;
+  engine.methods['commands.catalog'] = () => ({ pairs: [] });
+  expect(await commands.getCommandCatalog()).toEqual({ pairs: [] });
+  engine.methods['slash.exec'] = () => ({ output: 'Fine' });
+  const { transport } = openPage({ connectionMode: 'ssh' });
+  expect(await transport.execSlash('/status', vi.fn())).toEqual({ kind: 'done' });
+});
+
 test('a refusal counts as one also without a number: the command is asked for another way, the prompt comes back', async () => {
   const chat = openPage();
   const decline = () => {
