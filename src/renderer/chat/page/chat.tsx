@@ -149,7 +149,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
             onOpenBoxSettings={() => openSettings('box', { profile: props.profile })}
           />
         )}
-        {remoteMode && work === 'none' && !transport.activityKnown && (
+        {/* In a messenger the gateway asks there, and is often seen in the middle of a step. */}
+        {remoteMode && !props.inMessenger && work === 'none' && !transport.activityKnown && (
           <UnheardNotice transcript={transcript} onStop={page.stopUnheard} />
         )}
         <RunningTasks transcript={transcript} />
