@@ -76,7 +76,7 @@ export function useSubmit(
     if (isClear === true) go();
     if (typeof isClear === 'boolean') return;
     waiting.current.add(sent);
-    void activity?.holdPage(isClear);
+    void activity?.holdPage(isClear, true);
     void isClear.then(() => waiting.current.delete(sent));
     when(isClear, go);
   }

@@ -61,7 +61,7 @@ export function useChatVoice(
         );
       }),
     prepareVoiceHistory: () => transport.prepareVoiceHistory(),
-    holdPage: (dictation) => void activity.holdPage(dictation),
+    holdPage: (dictation) => void activity.holdPage(dictation, true),
     onVoiceRetention: (held, state) => tabs.reportVoiceRetention(runId, held, state),
   });
 }

@@ -21,6 +21,8 @@ export class ChatRunActivity {
   dispatching = 0;
   /** What was sent and is no turn yet, as a message whose files are read. Only the tab's page can go on with it. */
   holdsPage = 0;
+  /** Of these, what is on its way into the message: the tab isn't a blank one. */
+  fillsDraft = 0;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
   /** Each page of the tab begins with them, until its conversation is stored. Another record for each engine. */
@@ -45,11 +47,13 @@ export class ChatRunActivity {
   }
 
   /** Keeps the page until this is through. */
-  async holdPage(work: Promise<unknown>): Promise<void> {
+  async holdPage(work: Promise<unknown>, fillsDraft = false): Promise<void> {
     this.holdsPage += 1;
+    this.fillsDraft += Number(fillsDraft);
     await work.catch(() => {}); // Its own caller hears of the failure.
     await pause(UNTOLD_MS);
     this.holdsPage -= 1;
+    this.fillsDraft -= Number(fillsDraft);
   }
 
   /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */
@@ -139,7 +143,8 @@ export function patchRun(runs: readonly ChatRun[], runId: string, patch: Partial
 export function isScratchRun(run: ChatRun): boolean {
   const { activity } = run;
   const named = run.sessionId || run.title || run.firstMessageTitle;
-  const used = named || run.loading || run.hasRows || run.draftOccupied || run.voiceHistoryHeld;
+  const isFilled = run.draftOccupied || activity.fillsDraft > 0;
+  const used = named || run.loading || run.hasRows || isFilled || run.voiceHistoryHeld;
   return !used && !activity.closing && activity.dispatching === 0 && activity.catalogStarting === 0;
 }
 

@@ -87,6 +87,14 @@ test('a new chat takes the blank tab; one with a draft stays', () => {
   expect(active()).not.toBe(run);
 });
 
+test('a new chat into which words are being dictated stays beside a conversation that is opened', async () => {
+  const { open, titles, active } = createWindow();
+  const dictation = Promise.withResolvers<void>();
+  void active()?.activity.holdPage(dictation.promise, true);
+  await open('a');
+  expect(titles()).toEqual(['–', 'a']);
+});
+
 describe('opening a stored conversation', () => {
   test('twice quickly gives one tab, in place of the blank one, with its history', async () => {
     const { tabs, reads, titles, active } = createWindow();
