@@ -1,11 +1,11 @@
-import { cp, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { access, constants, cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { removeWhenFree, whenFree } from '../../platform/files/index.ts';
+import { moveWhenFree, removeWhenFree, whenFree } from '../../platform/files/index.ts';
 import { profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { partsOfConversation } from '../history/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
-import { safeWriteFile } from '../shared-files/index.ts';
+import { isMissing } from '../roots/index.ts';
 import { joinExports } from './join-exports.ts';
 
 const SESSION_EXPORT_FORMATS = ['md', 'html', 'jsonl'];
@@ -61,5 +61,19 @@ async function exportInto(request: SessionExportRequest, room: string): Promise<
   }
   const folder = request.outputDir.trim();
   await cp(room, folder, { recursive: true });
-  safeWriteFile(join(folder, file), joinExports(texts), 0o644); // An earlier export stays where the disk is full.
+  await replace(join(folder, file), joinExports(texts));
+}
+
+/** An earlier export stays where the disk is full. That can be far away and silent, so nobody else waits for it. */
+async function replace(file: string, text: string): Promise<void> {
+  await access(file, constants.W_OK).catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+  const staged = `${file}.new`;
+  try {
+    await writeFile(staged, text);
+    await moveWhenFree(staged, file);
+  } finally {
+    await rm(staged, { force: true }).catch(() => {});
+  }
 }
