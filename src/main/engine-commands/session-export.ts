@@ -60,7 +60,7 @@ async function exportInto(request: SessionExportRequest, room: string): Promise<
     removeWhenFree(join(room, file));
   }
   const folder = request.outputDir.trim();
-  await cp(room, folder, { recursive: true });
+  await cp(room, folder, { recursive: true, dereference: true }); // The folder may be a link.
   await replace(join(folder, file), joinExports(texts));
 }
 
