@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ListedModel } from '../../shared/models/saved-model.ts';
+import { addModel } from '../model-library/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createLibraryHandlers } from './library-handlers.ts';
 
@@ -14,4 +15,16 @@ test('a model is listed at the server that the agent itself has under its provid
   const list = local?.['list-models'] as (profile: string) => ListedModel[];
   for (const [profile, host] of Object.entries({ default: 'one', work: 'two', empty: 'one' }))
     expect(list(profile)).toMatchObject([{ provider: 'custom:vllm', baseUrl: `http://${host}.invalid/v1` }]);
+
+  // What the agent itself has saved there goes before another one's.
+  const own = {
+    name: 'Own',
+    provider: 'custom:vllm',
+    model: 'm',
+    baseUrl: 'http://two.invalid/v1',
+    supportsVision: false,
+  };
+  addModel(own, 'work');
+  expect(list('work')).toMatchObject([own]);
+  expect(list('default')).toMatchObject([{ name: 'vllm' }]);
 });

@@ -3,7 +3,7 @@ import type { SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
 import type { AllSavedModelFields } from '../../shared/models/saved-model.ts';
 import { listLocalCatalogModels, refreshLocalModelCatalog } from '../cloud/index.ts';
-import { addressInProfile, boundEnvKey } from '../engine-files/index.ts';
+import { boundEnvKey } from '../engine-files/index.ts';
 import {
   addModel,
   prepareLibraryModelContextWindow,
@@ -41,11 +41,7 @@ export function createLibraryHandlers({
       'list-models': (profile) => [
         ...listLocalCatalogModels(named(profile))
           .filter((row) => row.catalogAvailable !== false)
-          .map((row) => ({
-            ...row,
-            baseUrl: addressInProfile(row, named(profile)),
-            keyVariable: boundEnvKey(row.provider, named(profile)),
-          })),
+          .map((row) => ({ ...row, keyVariable: boundEnvKey(row.provider, named(profile)) })),
         ...readableBoxModels(named(profile), boxStatus?.()),
       ],
       'add-model': (name, provider, model, baseUrl, contextLength, apiMode, profile, supportsVision) => {

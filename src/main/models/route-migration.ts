@@ -40,7 +40,7 @@ export function resolveLocalSessionRouteMigration(
   const [id, wanted] = [sessionId.trim(), model.trim()];
   if (!id || !wanted) return null;
   const relay = configuredRelay(profile);
-  const found = listModels()
+  const found = listModels(profile)
     .filter((row) => row.model.trim() === wanted)
     .flatMap((row) => migrationRecordFromLibrary(id, row, relay) ?? []);
   const isAsked = (record: SessionRouteRecord | null) => (record?.model === wanted ? record : undefined);
