@@ -4,6 +4,7 @@ import type { BoxStatus } from '../../shared/boxes/status.ts';
 import { listLocalCatalogModels } from '../cloud/index.ts';
 import {
   addCredentialPoolEntry,
+  addressInProfile,
   boundEnvKey,
   getCredentialPool,
   getModelConfig,
@@ -36,6 +37,12 @@ export const createModelsHandlers = (
         baseUrl,
         apiMode,
       }) ?? null,
+    'get-session-model-override': (id, profile) => {
+      const name = profileOrActive(profile);
+      const route = getSessionModelOverride(id, name);
+      // Its server may have moved since, and another one have its old address.
+      return route && { ...route, baseUrl: addressInProfile(route, name) };
+    },
     'resolve-session-route-migration': (id, model, profile) =>
       resolveLocalSessionRouteMigration(id, model, profileOrActive(profile)),
   },

@@ -5,6 +5,7 @@ import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
 import { proveManagedModelLibraryRoute } from '../cloud/index.ts';
+import { addressInProfile } from '../engine-files/index.ts';
 import { listModels } from '../model-library/index.ts';
 import { validateModelRouteBaseUrl } from './base-url.ts';
 import { configuredRelay } from './managed-endpoint.ts';
@@ -49,7 +50,8 @@ export function resolveLocalSessionRouteMigration(
     libraryMatches: [...new Map(found.map((record) => [identityOf(record), record])).values()],
     lineage: isAsked(getNearestLineageSessionRouteRecord(id, profile)),
   });
-  return migration.status === 'pinned' ? migration.record : null;
+  if (migration.status !== 'pinned') return null;
+  return { ...migration.record, baseUrl: addressInProfile(migration.record, profile) };
 }
 
 /** The route that a saved model stands for; null when its address can't be trusted with the provider's key. */

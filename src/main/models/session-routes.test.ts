@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
 import type { SessionRouteRecord } from '../../shared/models/session-route.ts';
+import { createModelsHandlers } from './handlers.ts';
 import { useTestProfile } from './profile.fixture.ts';
 import { resolveLocalSessionRouteMigration } from './route-migration.ts';
 import { getSessionModelOverride, setSessionModelOverride } from './session-override.ts';
@@ -54,6 +55,18 @@ test('a conversation keeps its model when only a later release knows its API mod
   store.exec(`UPDATE desktop_session_model_overrides SET api_mode = 'later'`);
   store.close();
   expect(getSessionModelOverride('s', 'default')).toEqual(picked);
+});
+
+test('a conversation follows its server that has moved', async () => {
+  const server = (host: string) => ({ provider: 'custom:vllm', baseUrl: `http://${host}:1/v1` });
+  profile.store().close();
+  await setSessionRouteRecord({ ...proven, ...server('127.0.0.1'), routeKind: 'local' }, 'default');
+  const { local } = createModelsHandlers(vi.fn(), vi.fn());
+  const read = local?.['get-session-model-override'] as typeof getSessionModelOverride;
+  expect(read('s', 'default')).toMatchObject(server('127.0.0.1'));
+  profile.write('config.yaml', 'custom_providers: [{name: vllm, base_url: "http://127.0.0.2:1/v1"}]');
+  expect(read('s', 'default')).toMatchObject(server('127.0.0.2'));
+  expect(resolveLocalSessionRouteMigration('s', 'm', 'default')).toMatchObject(server('127.0.0.2'));
 });
 
 test.each([
