@@ -57,7 +57,14 @@ function merge(tab: Tab, items: readonly HistoryItem[] | undefined): void {
   const stored = dbItemsToChatMessages(items ?? []);
   const ended = tab.turns.executing?.turn;
   if (ended) settleUnheardEnd(tab, ended, stored);
-  tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
+  // Whoever asks every few seconds mostly hears the same again.
+  const told = JSON.stringify(items ?? null);
+  const { transcript } = tab.options;
+  const { merged } = tab;
+  if (told !== merged?.told || transcript.rows() !== merged.rows || tab.turns !== merged.turns) {
+    tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
+    tab.merged = { told, rows: transcript.rows(), turns: tab.turns };
+  }
   if (items) tab.options.onStoreRead?.(stored);
 }
 

@@ -120,6 +120,8 @@ export interface Tab {
   mayAsk: boolean;
   /** Whether the store may hold what the tab didn't hear, and whether it is being read for that. */
   missed: 'nothing' | 'something' | 'reading';
+  /** What the store told last, and how the tab stood with that. */
+  merged: { readonly told: string; readonly rows: Rows; readonly turns: Turns } | null;
   /** Stands for the looks into the store that are still to come, for the end of turns. */
   looks: object | null;
   /** Hears of each event of the session once it is handled, for the one stop that waits for its turn's end. */
@@ -176,6 +178,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     away: false,
     mayAsk: false,
     missed: 'nothing',
+    merged: null,
     looks: null,
     onEvent: null,
     routeOfTurn: new WeakMap(),

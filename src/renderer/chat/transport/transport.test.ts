@@ -334,6 +334,22 @@ const items = (...texts: string[]) =>
   texts.map((content, id) => ({ kind: id % 2 ? 'assistant' : 'user', id, content })) as never;
 const store = (...texts: string[]) => main.getSessionMessages.mockResolvedValue(items(...texts));
 
+test('a store without news redraws nothing, however often it is read', async () => {
+  const chat = openPage({ ostrelSessionId: STORED_ID });
+  chat.transcript.update(() => dbItemsToChatMessages(items('Hi', 'Hello')));
+  store('Hi', 'Hello');
+  await chat.transport.catchUp(true);
+  const rows = chat.transcript.rows();
+  await chat.transport.catchUp(true);
+  expect(chat.transcript.rows()).toBe(rows);
+  store('Hi', 'Hello', 'More', 'Yes');
+  await chat.transport.catchUp(true);
+  expect(chat.read()).toEqual(['user Hi', 'agent Hello', 'user More', 'agent Yes']);
+  main.getSessionMessages.mockRejectedValue(new Error('no line'));
+  await chat.transport.catchUp(true);
+  expect(chat.read()).toHaveLength(4);
+});
+
 test('a prompt whose receipt is lost is not sent again: its answer comes from the store', async () => {
   const chat = openPage();
   engine.methods['prompt.submit'] = () => {
