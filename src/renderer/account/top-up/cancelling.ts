@@ -2,18 +2,19 @@ import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { pause } from '../../pause.ts';
 import { raise } from '../../window-events.ts';
 import { clearCancelUnconfirmed, isKnownGivenUp, markCancelUnconfirmed } from './cancel-marks.ts';
-import { EXPIRE_SEC } from './pending-order.ts';
+import { EXPIRE_SEC, isWorthAsking } from './pending-order.ts';
 
 type GivenUp = Pick<PendingRechargeOrder, 'orderId' | 'expiresAt'>;
 
 const ASK_AGAIN_MS = 4000;
+const LONGEST_PAUSE_MS = 60_000;
 const CLOSED = ['expired', 'credited'];
 
 /** The orders that are being closed. */
 const closing = new Set<string>();
 
 /**
- * Asks until the service has closed the order or its code has run out. Until then the code can be paid, so the warning
+ * Asks until the service has closed the order, as long as that is worth it. Until then it may take money, so the warning
  * stands; it is set first, so that it also holds if the application ends before the answer.
  */
 export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCancel: boolean): Promise<void> {
@@ -21,12 +22,11 @@ export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCance
   if (!supportsCancel || closing.has(orderId)) return;
   closing.add(orderId);
   while (closing.has(orderId)) {
-    const hasRunOut = Date.now() >= expiresAt;
     const retryAfterMs = await askToClose(orderId);
     if (!closing.has(orderId)) return;
     if (retryAfterMs === 'never') closing.delete(orderId);
-    else if (retryAfterMs === 'closed' || hasRunOut) settle(orderId);
-    else await pause(Math.min(retryAfterMs, Math.max(0, expiresAt - Date.now())));
+    else if (retryAfterMs === 'closed' || !isWorthAsking({ expiresAt })) settle(orderId);
+    else await pause(Math.min(retryAfterMs, LONGEST_PAUSE_MS));
   }
 }
 

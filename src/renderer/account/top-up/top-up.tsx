@@ -24,7 +24,8 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
   const [leaving, setLeaving] = useState<{ proceed(): void }>();
   const paying = stage.at === 'paying';
   const leave = (proceed: () => void) => (paying ? setLeaving({ proceed }) : proceed());
-  if (leaving && !paying) setLeaving(undefined); // paid or expired under the question
+  const isOpen = paying || stage.at === 'checking';
+  if (leaving && !isOpen) setLeaving(undefined); // paid or expired under the question
 
   const { setInterceptor } = useSettingsCloseGuard();
   useEffect(() => {
@@ -74,10 +75,15 @@ export function TopUp({ accountId, balanceYuan, onBack, onHistory }: TopUpProps)
         <Banner tone="warn">{t(`settings.account.${stage.message}`)}</Banner>
       )}
       {(stage.at === 'creating' || stage.at === 'checking') && (
-        <p className="money-line soft" role="status">
-          <Spinner />
-          {t(`settings.account.${stage.at === 'creating' ? 'rechargeCreating' : 'rechargeChecking'}`)}
-        </p>
+        <div className="money-line">
+          <p className="money-line soft" role="status">
+            <Spinner />
+            {t(`settings.account.${stage.at === 'creating' ? 'rechargeCreating' : 'rechargeChecking'}`)}
+          </p>
+          {stage.at === 'checking' && (
+            <Button onClick={() => setLeaving({ proceed: onBack })}>{t('settings.account.rechargeCancelPay')}</Button>
+          )}
+        </div>
       )}
       {paying && <Payment order={stage.order} reused={reused} onCancel={() => leave(onBack)} />}
       {stage.at === 'credited' && (

@@ -10,17 +10,18 @@ import { useTopUp } from './use-top-up.ts';
 
 test.each([
   ['credited', { at: 'credited', amountFen: 5000 }],
-  ['pending', { at: 'choosing', message: 'rechargeExpired' }],
-])('a code runs out between two looks at an order that is %s by then', async (last, stage) => {
+  ['expired', { at: 'choosing', message: 'rechargeExpired' }],
+])('a payment whose code has run out is waited for until the service calls the order %s', async (last, stage) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let status = 'pending';
   stubApi({ rechargeWechatStatus: () => ({ ok: true, status, state: status }) });
   await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
   const { result } = renderHook(() => useTopUp('1'));
-  await act(() => vi.advanceTimersByTimeAsync(1000));
+  await act(() => vi.advanceTimersByTimeAsync(4 * 60_000));
+  expect(result.current.stage.at).toBe('checking');
   status = last;
-  await act(() => vi.advanceTimersByTimeAsync(1500));
+  await act(() => vi.advanceTimersByTimeAsync(4000));
   expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
 });
 
@@ -54,10 +55,13 @@ test('who paid while the service was away gets no other code before it answers, 
   expect(readPendingOrder('1')).toBeUndefined();
 });
 
-test('a service that never says what became of an order bars nobody from the next one for long', async () => {
+test.each([
+  { ok: false, error: 'server-error' },
+  { ok: true, status: 'pending', state: 'pending' },
+])('a service that never says what became of an order bars nobody from the next one for long: %o', async (reply) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  stubApi({ rechargeWechatStatus: () => ({ ok: false, error: 'server-error' }) });
+  stubApi({ rechargeWechatStatus: () => reply });
   await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 2000 });
   const { result } = renderHook(() => useTopUp('1'));
   await act(() => vi.advanceTimersByTimeAsync(6 * 60_000));
@@ -75,7 +79,7 @@ test('an order from before without its amount shows no code: it may be over any'
 test.each([
   ['is closed at the third question', ['pending', 'no answer', 'expired'], 3000 + 4000],
   ['was paid just before', ['pending', 'credited'], 3000],
-  ['runs out', ['pending'], 60_000],
+  ['is never closed', ['pending'], 6 * 60_000],
 ])('an order that is given up and %s: the warning stands until then', async (_, states, closedAfterMs) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -67,8 +67,7 @@ export function useTopUp(accountId: string) {
   }
 
   function discard(): void {
-    if (stage.at !== 'paying') return;
-    const { order } = stage;
+    if (!order) return;
     void cancelOrder(order, supportsCancel.current);
     clearPendingOrder(accountId);
     setStage({ at: 'choosing' });

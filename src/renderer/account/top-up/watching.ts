@@ -6,14 +6,14 @@ const POLL_MS = 4000;
 interface Watcher {
   /** The code can't be paid any more; whether it was, the service hasn't said yet. */
   onRunOut(): void;
-  /** "unknown": the service has said nothing for too long. */
+  /** "unknown": the service hasn't said for too long. */
   onSettled(outcome: 'credited' | 'expired' | 'unknown'): void;
   onTerms(supportsCancel: boolean): void;
 }
 
 export const hasRunOut = ({ expiresAt }: PendingRechargeOrder): boolean => Date.now() >= expiresAt;
 
-/** Asks until the service says what became of the order, as long as that is worth it. Its word alone counts. */
+/** Asks until the service says what became of the order, as long as that is worth it. A payment may be confirmed late. */
 export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, onTerms }: Watcher): () => void {
   let isOver = hasRunOut(order);
 
@@ -22,7 +22,7 @@ export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, o
     const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
     if (timers.length === 0) return;
     if (reply?.ok) onTerms(reply.supportsCancel);
-    const isClosed = reply?.ok ? reply.state === 'expired' || wasOver : wasOver && reply?.error === 'order-not-found';
+    const isClosed = reply?.ok ? reply.state === 'expired' : wasOver && reply?.error === 'order-not-found';
     if (reply?.ok && reply.status === 'credited') settle('credited');
     else if (isClosed) settle('expired');
     else if (!isWorthAsking(order)) settle('unknown');
