@@ -14,6 +14,9 @@ import { buildUserContent } from '../user-content.ts';
 import { countOf, questionOf } from './engine-events.ts';
 import { serverEvents } from './server-events.ts';
 
+/** A line that was cut without a word is noticed by TCP's own probes, which begin after this silence. */
+const PROBE_AFTER_MS = 5000;
+
 type Post = (path: string, body: object) => Promise<IncomingMessage>;
 
 /** Carries a turn over the engine's API server, here or elsewhere. Closing the request is what stops the turn. */
@@ -77,7 +80,9 @@ function poster(base: string, authorization: Record<string, string>, signal: Abo
     signal.throwIfAborted();
     // A connection of its own: one kept from before may lead to a gateway that has ended.
     const url = new URL(base + path);
-    const request = open(url, { method: 'POST', headers, signal, agent: agentFor(url) }).end(JSON.stringify(body));
+    const request = open(url, { method: 'POST', headers, signal, agent: agentFor(url) });
+    request.setSocketKeepAlive(true, PROBE_AFTER_MS);
+    request.end(JSON.stringify(body));
     const [answer] = (await once(request, 'response')) as [IncomingMessage];
     request.on('error', () => {}); // from here on the answer tells of it
     if (answer.statusCode === 200) return answer;

@@ -257,6 +257,20 @@ test('what is stopped on the legacy road comes back if it hadn’t left, and els
   expect([read(), store.get().sessionId]).toEqual([['user two ', 'agent  stopped'], 's']);
 });
 
+test.each([
+  ['read ETIMEDOUT', true],
+  ['connect ETIMEDOUT 10.0.0.1:8642', false],
+])('on the legacy road “%s” leaves open whether the message was carried out: %s', async (reason, isOpen) => {
+  const { ends } = carrier();
+  const { handleSend, transport, read } = openPage();
+  transport.sendMessage.mockResolvedValue(false);
+  const sent = handleSend('one');
+  await vi.waitFor(() => expect(ends).toHaveLength(1));
+  ends[0]?.reject(new Error(`API request failed: ${reason}`));
+  await sent;
+  expect(read().at(-1)?.includes(t('errors.connectionLost'))).toBe(isOpen);
+});
+
 test('on the legacy road a decision answers what is asked, and otherwise waits for the end of the running turn', async () => {
   const { ends, respondClarify, ask } = carrier();
   const { handleSend, handleAbort, decide, legacy, transport, enqueueMessage, read } = openPage();

@@ -46,8 +46,8 @@ const REFUSALS = [
   'session-model-override-attachments-require-dashboard',
   'images-require-gateway',
 ];
-/** The gateway went away under the request, which it may have carried out. */
-const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up)\b/;
+/** The line or the gateway went away under the request, which may have been carried out. */
+const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up|(?:read|write) E[A-Z]+)\b/;
 
 interface LegacyRoadDeps {
   runId: string;
