@@ -15,7 +15,7 @@ import { startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
 /** It listens once there is no file "wait". */
-const serving = (port: string) => `setInterval(() => console.log('at work'), 100);
+const serving = (port: string) => `setInterval(() => console.log(process.env.OSTREL_API_KEY), 100);
 const server = require('http').createServer((_, response) => response.end('<p>Three desks'));
 const waiting = setInterval(() => {
   if (require('fs').existsSync('wait')) return;
@@ -105,6 +105,20 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   await page.getByRole('button', { name: '停止' }).click();
   await page.getByLabel('端口').waitFor();
   for (const port of ports) await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow();
+
+  // Of the agent whose chat is in front, while another one is the active one, and the page goes on looking.
+  await page.evaluate(async () => {
+    await ostrelAPI.createProfile('work', 'default');
+    await ostrelAPI.setEnv('API_SERVER_KEY', 'key-of-work', 'work');
+    await ostrelAPI.stopGateway('work');
+  });
+  expect(await page.evaluate(() => ostrelAPI.kavrinStartAll('work'))).toEqual({ success: true });
+  await officeShows(page);
+  expect(readFileSync(join(user.home, 'quorvel-office/.env'), 'utf8')).toContain('OSTREL_API_KEY=key-of-work\n');
+  for (const log of ['kavrin-dev.log', 'kavrin-adapter.log'])
+    expect(readFileSync(join(user.home, log), 'utf8')).toMatch(/^(key-of-work\n)+$/);
+  expect(await page.evaluate(() => ostrelAPI.isGatewayStopped('work'))).toBe(false);
+  await page.evaluate(() => ostrelAPI.kavrinStopAll());
 
   // As after a reboot: the recorded pid is a stranger's now.
   const record = join(user.home, 'kavrin-dev.pid');

@@ -4,6 +4,8 @@ import type { officeChannels } from '../../bridge/channels/office.ts';
 import type { Served } from '../../bridge/index.ts';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import type { KavrinResult, KavrinStatus } from '../../shared/office.ts';
+import { wantGateway } from '../gateway/index.ts';
+import { profileOrActive } from '../profile-paths/index.ts';
 import { sshHost } from '../remote/index.ts';
 import { failed } from './failure.ts';
 import { probeHttp, probeTcp } from './probes.ts';
@@ -73,8 +75,6 @@ export function createOfficeHandlers({
 
   async function getKavrinStatus(): Promise<KavrinStatus> {
     const [devServerRunning, adapterRunning] = await Promise.all([server.isRunning(), adapter.isRunning()]);
-    // A running office keeps the settings of the profile that it was started for.
-    if (isInstalled() && !devServerRunning) await writeKavrinSettings();
     const port = await getKavrinPort();
     return {
       cloned: isCloned(),
@@ -91,24 +91,26 @@ export function createOfficeHandlers({
     };
   }
 
-  async function startAll(profile?: string): Promise<KavrinResult> {
+  async function startAll(agent?: string): Promise<KavrinResult> {
     if (!isInstalled()) return failed('not-installed');
-    await writeKavrinSettings(profile);
+    const profile = profileOrActive(agent);
     const taken = (await adapter.takenPort()) ?? (await server.takenPort());
     if (taken) return failed('port-taken', { port: taken });
-    if (!(await startAdapter())) {
+    if (!(await startAdapter(profile))) {
       const { code, values } = (await adapter.error()) ?? { code: 'adapter-not-started' as const };
       await adapter.stop();
       const lost = await adapter.takenPort(); // somebody was quicker
       return lost ? failed('port-taken', { port: lost }) : failed(code, values);
     }
-    if (await server.start()) return { success: true };
+    if (await server.start(profile)) return { success: true };
     return failed('server-not-started', { port: await getKavrinPort() });
   }
 
   /** The server shows the engine's key to whoever listens for the adapter, so it starts only once that is the adapter. */
-  async function startAdapter(): Promise<boolean> {
-    if (!(await adapter.start())) return false;
+  async function startAdapter(profile = profileOrActive()): Promise<boolean> {
+    // Both programs have the settings of the agent that they were started for, whichever is chosen since.
+    if (!(await adapter.isRunning())) await writeKavrinSettings(profile);
+    if (!(await adapter.start(profile))) return false;
     const end = Date.now() + READY_MS;
     while (!(await adapter.hasPort())) {
       if (Date.now() >= end || !(await adapter.isRunning())) return false;
@@ -129,7 +131,10 @@ export function createOfficeHandlers({
   }
 
   function startLocalStack(profile?: string): Promise<KavrinResult> {
-    if (isInstalled()) startGateway(profile);
+    if (isInstalled()) {
+      wantGateway(profileOrActive(profile)); // also one that its user has stopped
+      startGateway(profile);
+    }
     const isReady = async () => (await server.hasPort()) && (await adapter.hasPort()) && pageAnswers();
     return startUntilReady(profile, isReady, bothRun);
   }
@@ -175,9 +180,9 @@ export function createOfficeHandlers({
       'kavrin-set-ws-url': setKavrinWsUrl,
       'kavrin-stop-all': stopAll,
       'kavrin-get-logs': getKavrinLogs,
-      'kavrin-start-dev': async () => (await startAdapter()) && server.start(),
+      'kavrin-start-dev': async () => (await startAdapter()) && server.start(profileOrActive()),
       'kavrin-stop-dev': server.stop,
-      'kavrin-start-adapter': startAdapter,
+      'kavrin-start-adapter': () => startAdapter(),
       'kavrin-stop-adapter': adapter.stop,
     },
     local: { 'kavrin-start-all': startLocalStack },

@@ -44,7 +44,7 @@ test.runIf(process.platform === 'linux')('a program that dies leaves no worker b
     exitFailure: () => ({ code: 'server-exited' }),
   });
   onTestFinished(() => program.stop().then(() => rm(home.OSTREL_HOME, { recursive: true })));
-  await program.start();
+  await program.start('default');
   await expect.poll(program.log).not.toBe('');
   const port = Number(await program.log());
   expect(await probeTcp(port, 5000)).toBe(true);
@@ -68,9 +68,9 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => program.stop().then(() => rm(home.OSTREL_HOME, { recursive: true })));
     const stranger = createServer().listen(port, '127.0.0.2');
     await once(stranger, 'listening');
-    expect([await program.start(), await program.takenPort()]).toEqual([false, port]);
+    expect([await program.start('default'), await program.takenPort()]).toEqual([false, port]);
     await new Promise((resolve) => stranger.close(resolve));
-    expect(await program.start()).toBe(true);
+    expect(await program.start('default')).toBe(true);
     await expect.poll(program.hasPort).toBe(true);
     await once(stranger.listen(port, '127.0.0.2'), 'listening');
     expect(await program.hasPort()).toBe(false);

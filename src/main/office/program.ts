@@ -3,7 +3,6 @@ import { open, rm } from 'node:fs/promises';
 import type { OfficeFailure } from '../../shared/office.ts';
 import { environmentFinisher, getApiServerKey, stripAnsi } from '../engine-files/index.ts';
 import { canListen, descendantsOf, endProcessTrees, gatewayOwnershipProbe } from '../processes/index.ts';
-import { profileOrActive } from '../profile-paths/index.ts';
 import { safeWriteFile } from '../shared-files/index.ts';
 import { createCommandInvocation, lastingScript } from './invocation.ts';
 import { inEngineHome, isInstalled, officeFolder, textOf } from './settings.ts';
@@ -93,11 +92,10 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
     return listeners.every((listener) => own.includes(listener));
   }
 
-  async function start(): Promise<boolean> {
+  async function start(profile: string): Promise<boolean> {
     if (await provedPid()) return true;
     if (!isInstalled() || (await takenPort())) return false;
     const own = await variables();
-    const profile = profileOrActive();
     const finish = await environmentFinisher(profile);
     const env = finish({ ...toolEnvironment(), OSTREL_API_KEY: getApiServerKey(profile), ...own });
     const { command, args, ...options } = createCommandInvocation(await resolveCommand('node'), lastingScript(script));
@@ -142,7 +140,8 @@ export function createOfficeProgram({ name, script, port, variables, exitFailure
   }
 
   return {
-    start: () => inTurn(start),
+    /** With the agent's key and proxy. */
+    start: (profile: string) => inTurn(() => start(profile)),
     stop: () => inTurn(stop),
     takenPort: () => inTurn(takenPort),
     hasPort,
