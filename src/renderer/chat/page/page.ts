@@ -275,7 +275,14 @@ export function createPage(init: PageInit) {
 
     handleSubmitOrQueue,
 
-    answerQuestion: answers.answerOnCard,
+    /** False: it stays open. */
+    async answerQuestion(requestId: string, text: string): Promise<boolean> {
+      let isTaken = false;
+      await queue.whileKept(queue.make(text), async () => {
+        isTaken = await answers.answerOnCard(requestId, text);
+      });
+      return isTaken;
+    },
     enterSecret: answers.enterSecret,
     refuseSecret: answers.refuseSecret,
     sight,

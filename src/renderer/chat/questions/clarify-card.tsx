@@ -1,7 +1,7 @@
-import { type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, TextArea } from '../../ui/index.ts';
+import { Button, TextArea, useUnsavedForm } from '../../ui/index.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
 import './questions.css';
@@ -42,10 +42,14 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
   const [busy, run] = useOneAtATime();
   const handedOver = useRef(false);
 
+  const isTyped = typed.trim() !== '';
+  useUnsavedForm(isTyped && !busy);
+
   const leave = useEffectEvent(() => {
-    if (!handedOver.current && typed.trim() !== '') onAnswerLeft(typed);
+    if (!handedOver.current && isTyped) onAnswerLeft(typed);
   });
-  useEffect(() => () => leave(), []);
+  // Where the whole page goes, its text field is there only until its layout effects have ended.
+  useLayoutEffect(() => () => leave(), []);
 
   function submit(answer: string) {
     run(async () => {
@@ -90,12 +94,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
           </Button>
         ))}
         {choices.length === 0 && (
-          <Button
-            kind="primary"
-            disabled={typed.trim() === ''}
-            aria-disabled={busy || undefined}
-            onClick={() => submit(typed)}
-          >
+          <Button kind="primary" disabled={!isTyped} aria-disabled={busy || undefined} onClick={() => submit(typed)}>
             {t('chat.clarify.send')}
           </Button>
         )}

@@ -23,6 +23,8 @@ function createPage() {
     redirect: 'unsupported' as RedirectOutcome,
     /** What the store says of a text whose receipt was lost. */
     fate: 'unknown' as RedirectOutcome | Promise<RedirectOutcome>,
+    /** Whether it took the text as the answer to its question. */
+    answered: false as boolean | Promise<boolean>,
     /** The next attempts fail with these, in order. */
     refuse: (...errors: unknown[]) => refusals.push(...errors),
     begin: () => turn?.onTaken?.(),
@@ -65,7 +67,7 @@ function createPage() {
     queue,
     activity,
     page: () => ({ ...page, turn, takesAsides: true, inTurn: page.loading || page.asked }),
-    answer: async () => false,
+    answer: async () => engine.answered,
     decide: async () => {},
     runCommand: async ({ name }) => (name === 'skill' ? 'its prompt' : undefined),
     askAside: async (question) => void sent.push(`aside ${question}`),
@@ -169,6 +171,18 @@ test('the answer to a question goes out at once, though others wait for the turn
   engine.finishTurn();
   await settle();
   expect(sent).toEqual(['one', 'an answer', 'two']);
+});
+
+test('an answer is kept until the agent has it', async () => {
+  const { page, sent, submit, engine, onDisk } = createPage();
+  page.asked = true;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  engine.answered = promise;
+  const submitted = submit('Tea');
+  expect(onDisk()).toEqual(['Tea']);
+  resolve(true);
+  await submitted;
+  expect([sent, onDisk()]).toEqual([[], []]);
 });
 
 test('an outage keeps messages until the user continues', async () => {

@@ -86,10 +86,23 @@ export function createSubmissions(deps: SubmissionDeps) {
     if (decision) await deps.decide(decision, text);
     else if (question !== undefined && question !== '') await handleQuickAsk(question, attachments);
     else if (command) await runCommand(command, attachments);
-    else if (asked && (await deps.answer(text, attachments))) return;
-    else if (page().loading && attachments.length === 0) await steerInOrder(text);
-    else if (page().loading || othersFirst) queue.enqueue(queue.make(text, attachments));
-    else await sendOwned(queue.make(text, attachments));
+    else await answerOrSend(queue.make(text, attachments), asked, othersFirst);
+  }
+
+  async function answerOrSend(request: OwnedRequest, asked: boolean, othersFirst: boolean): Promise<void> {
+    if (asked && (await isAnswer(request))) return;
+    if (page().loading && request.attachments.length === 0) await steerInOrder(request);
+    else if (page().loading || othersFirst) queue.enqueue(request);
+    else await sendOwned(request);
+  }
+
+  /** Gives the text to whoever asks. False: nobody does any more, and it is a message. */
+  async function isAnswer(request: OwnedRequest): Promise<boolean> {
+    const { text, attachments } = request;
+    const message = await queue.whileKept(request, async () =>
+      (await deps.answer(text, attachments)) ? undefined : request,
+    );
+    return message === undefined;
   }
 
   async function runCommand(command: ParsedCommand, attachments: readonly ChatAttachment[]): Promise<void> {
@@ -113,8 +126,7 @@ export function createSubmissions(deps: SubmissionDeps) {
     else await sendOwned(request, { directModelPrompt: true, typed: request.typed });
   }
 
-  function steerInOrder(text: string): Promise<void> {
-    const request = queue.make(text);
+  function steerInOrder(request: OwnedRequest): Promise<void> {
     steering = steering.then(() => steerOrQueue(request));
     return queue.whileOffered(request, steering);
   }
@@ -154,9 +166,10 @@ export function createSubmissions(deps: SubmissionDeps) {
   }
 
   async function sendSpoken(text: string): Promise<void> {
-    if (page().asked && (await deps.answer(text, []))) return;
-    if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(queue.make(text));
-    else await sendOwned(queue.make(text));
+    const request = queue.make(text);
+    if (page().asked && (await isAnswer(request))) return;
+    if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(request);
+    else await sendOwned(request);
   }
 
   /** Takes a task from a voice call. A returned text says why it was refused. */
