@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Icon, Spinner } from '../../ui/index.ts';
+import { Button, classes, Icon, Spinner } from '../../ui/index.ts';
 import { formatsOf } from '../formats.ts';
 import { countTasks } from './slots.ts';
-import type { DelegationTask } from './tasks.ts';
+import type { DelegationTask, TaskStatus } from './tasks.ts';
 import './delegation.css';
 
 interface TaskListProps {
@@ -66,32 +66,36 @@ function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenRes
           : task.label || t('chat.delegation.unnamedTask');
         const detail = status === 'running' ? task.activity : task.resultSummary;
         const isOver = status !== 'running' && status !== 'dispatched';
-        const name = (
-          <bdi className="cut" data-tip={label}>
-            {label}
-          </bdi>
+        const time = timeOf(task);
+        const line = (
+          <>
+            <StatusMark status={status} />
+            <span className="named">
+              <bdi className="cut" data-tip={label}>
+                {label}
+              </bdi>
+              <span className={classes('note', hasFailed(status) ? 'bad' : 'soft')}>
+                {t(`chat.delegation.${status}`)}
+              </span>
+              {time && <span className="note faint num">{time}</span>}
+            </span>
+          </>
         );
         return (
-          <li key={id} data-status={status}>
-            <StatusMark status={status} />
-            <div className="named">
-              {history.length > 1 ? (
-                <button
-                  type="button"
-                  className="task-name"
-                  aria-expanded={expanded === id}
-                  onClick={() => setExpanded(expanded === id ? undefined : id)}
-                >
-                  {name}
-                  <Icon name="next" size={14} className="turn" />
-                </button>
-              ) : (
-                <span className="task-name">{name}</span>
-              )}
-              <span className="note soft num">
-                {[t(`chat.delegation.${status}`), timeOf(task)].filter(Boolean).join(' · ')}
-              </span>
-            </div>
+          <li key={id}>
+            {history.length > 1 ? (
+              <button
+                type="button"
+                className="row"
+                aria-expanded={expanded === id}
+                onClick={() => setExpanded(expanded === id ? undefined : id)}
+              >
+                {line}
+                <Icon name="next" className="turn" />
+              </button>
+            ) : (
+              <div className="row still">{line}</div>
+            )}
             {expanded === id && <p className="faint">{history.slice(0, -1).join('\n')}</p>}
             {detail && <p className="soft">{detail}</p>}
             {isOver && !task.liveEvent && resultMessageId && onOpenResult && (
@@ -106,11 +110,13 @@ function Tasks({ tasks, onOpenResult }: Pick<TaskListProps, 'tasks' | 'onOpenRes
   );
 }
 
+const hasFailed = (status: TaskStatus): boolean => status === 'failed' || status === 'partial';
+
 function StatusMark({ status }: Pick<DelegationTask, 'status'>) {
   if (status === 'running') return <Spinner />;
-  if (status === 'completed') return <Icon name="check" size={16} />;
-  if (status === 'failed') return <Icon name="failed" size={16} />;
-  return status === 'partial' ? <Icon name="alert" size={16} /> : <span className="dot" />;
+  if (status === 'completed') return <Icon name="check" className="ok" />;
+  if (hasFailed(status)) return <Icon name={status === 'failed' ? 'failed' : 'alert'} className="bad" />;
+  return <span className="dot" />;
 }
 
 /** The time, new every second while it is needed. */

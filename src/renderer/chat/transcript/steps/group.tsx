@@ -1,6 +1,6 @@
-import { memo, useId, useMemo } from 'react';
+import { memo, useId, useMemo, useRef } from 'react';
 import { useI18n } from '../../../i18n/index.ts';
-import { Button, Icon, Spinner, useRowLimit } from '../../../ui/index.ts';
+import { Button, Icon, Spinner, useLostFocus, useRowLimit } from '../../../ui/index.ts';
 import { useToolDisclosure } from '../disclosure.tsx';
 import type { ToolRow } from '../list/units.ts';
 import { actionLabel, groupSummary, presentTool, runningLabel } from './present.ts';
@@ -21,6 +21,8 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
   const [open, setOpen] = useToolDisclosure(`group:${scopeId}:${items[0]?.callId || items[0]?.id}`);
   const listId = useId();
   const [limit, earlier] = useRowLimit(views.length);
+  const fold = useRef<HTMLButtonElement>(null);
+  useLostFocus(() => fold.current, !open); // "View steps" goes once it was pressed.
   const [first] = views;
   if (!first) return null;
   if (views.length === 1) {
@@ -38,7 +40,14 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
   const observed = views.filter((view) => !isOrphan(view.step));
   return (
     <section className="steps">
-      <button type="button" className="row" aria-expanded={open} aria-controls={listId} onClick={() => setOpen(!open)}>
+      <button
+        ref={fold}
+        type="button"
+        className="row"
+        aria-expanded={open}
+        aria-controls={listId}
+        onClick={() => setOpen(!open)}
+      >
         {running[0] ? <Spinner /> : <Icon name={first.icon} />}
         <span className="named">
           <span className="cut">{running[0] ? runningLabel(running[0], t) : groupSummary(observed, t)}</span>
@@ -78,9 +87,11 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({ items, scopeI
             <br />
             {failed[0].reason}
           </span>
-          <Button kind="quiet" size="small" onClick={() => setOpen(true)}>
-            {t('chat.execution.viewSteps')}
-          </Button>
+          {!open && (
+            <Button kind="quiet" size="small" onClick={() => setOpen(true)}>
+              {t('chat.execution.viewSteps')}
+            </Button>
+          )}
         </p>
       )}
       {open && earlier}
