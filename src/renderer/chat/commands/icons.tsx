@@ -87,5 +87,9 @@ const CATEGORY_DEFAULTS: Record<CommandCategory, Drawing> = {
 
 export function CommandIcon({ name, category }: { name: string; category: CommandCategory }) {
   const Drawing = ICON_MAP.get(name) ?? CATEGORY_DEFAULTS[category];
-  return typeof Drawing === 'string' ? <Icon name={Drawing} /> : <Drawing size={16} />;
+  return typeof Drawing === 'string' ? (
+    <Icon name={Drawing} />
+  ) : (
+    <Drawing size={16} strokeWidth={1.4} absoluteStrokeWidth />
+  );
 }
