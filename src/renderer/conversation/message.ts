@@ -166,6 +166,12 @@ export function isAssistantTerminalLocal(row: ChatMessage): row is BubbleMessage
   return isAssistantError(row) || isAssistantInterrupted(row);
 }
 
-/** A bubble's words, without what stands for its attachments in a stored prompt. */
-export const captionOf = (row: BubbleMessage): string =>
-  row.typed ?? (row.historyFiles ?? row.historyImages)?.caption ?? row.content;
+/** What marks the answer to a side question, also where it is stored. */
+const SIDE_ANSWER = /^\[bg[^\]]*\] /;
+
+/** A bubble's words, without what stands there for its attachments, or to tell what it is. */
+export function captionOf(row: BubbleMessage): string {
+  const { typed, historyFiles, historyImages, content, aside, role } = row;
+  if (aside && role === 'agent') return content.replace(SIDE_ANSWER, '');
+  return typed ?? (historyFiles ?? historyImages)?.caption ?? content;
+}

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { type BubbleMessage, type ChatMessage, isAside, isBubbleMessage } from '../rows/index.ts';
+import { type BubbleMessage, type ChatMessage, captionOf, isAside, isBubbleMessage } from '../rows/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
 import type { ApprovalRequest, AskedSecret } from '../transport/index.ts';
 import type { ChatPage } from './page.ts';
@@ -9,8 +9,6 @@ import { isInTurn, type Work } from './work.ts';
 
 /** How much of an answer is read out: enough to know whether to go and read it. */
 const BEGINNING = 160;
-/** What marks the answer to a side question. */
-const SIDE_ANSWER = /^\[bg[^\]]*\] /;
 
 interface Newsworthy {
   tabs: ChatTabs;
@@ -38,9 +36,10 @@ export function useNews({ transcript }: ChatPage, newsworthy: Newsworthy): void 
   useEffect(() => tabs.handleRunAsks(runId, asked), [tabs, runId, asked]);
 
   function tellEnd(last: ChatMessage | undefined): void {
-    const { content = '', error, interrupted } = last && isBubbleMessage(last) && last.role === 'agent' ? last : {};
-    if (interrupted) return; // Whoever stopped it knows.
-    const text = beginning(error || withoutMarkdown(content.replace(SIDE_ANSWER, '')));
+    const said = last && isBubbleMessage(last) && last.role === 'agent' ? last : undefined;
+    if (said?.interrupted) return; // Whoever stopped it knows.
+    const error = said?.error;
+    const text = beginning(error || withoutMarkdown(said ? captionOf(said) : ''));
     const kind = error ? 'newsFailure' : text ? 'newsAnswer' : 'newsEnd';
     tabs.handleRunEnded(runId, t(`sessions.${kind}`, { text }));
   }

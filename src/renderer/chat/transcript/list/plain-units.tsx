@@ -24,7 +24,8 @@ export const PlainUnits = memo(function PlainUnits({ units }: { units: readonly 
 
 function wordsOf(unit: TimelineUnit): string {
   if (unit.kind !== 'message' || !isBubbleMessage(unit.msg)) return '';
-  return isFromUser(unit) ? captionOf(unit.msg) : plainText(unit.msg.content);
+  const words = captionOf(unit.msg);
+  return isFromUser(unit) ? words : plainText(words);
 }
 
 /** Longer lines hold data, and no Markdown. */
