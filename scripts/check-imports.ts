@@ -1,13 +1,14 @@
 /**
  * Holds the direction of imports, the subsystems' doors, that no files need each other in a circle, even for types, that
- * every export has a use, that programs get the proxy, that nobody ends an engine at work, that every channel is served,
- * and that class names don't clash.
+ * every export has a use, that programs get the proxy, that nobody ends an engine at work, that nothing typed is lost
+ * unasked, that every channel is served, and that class names don't clash.
  */
 import { globSync, readFileSync } from 'node:fs';
 import { join, posix, sep } from 'node:path';
 import { requestChannels } from '../src/bridge/index.ts';
 import { classClashes } from './imports/class-names.ts';
 import { endFault } from './imports/ends.ts';
+import { lossFault } from './imports/losses.ts';
 import { readModule } from './imports/module-text.ts';
 import { programFault } from './imports/programs.ts';
 import { type Import, importCircles, importFault, isForTests } from './imports/rules.ts';
@@ -47,7 +48,7 @@ const faults = [
     return fault ? [`src/${one.from} imports ${one.to}: ${fault}`] : [];
   }),
   ...sources.flatMap(([file, text]) => {
-    const faults = isForTests(file) ? [] : [programFault(file, text), endFault(file, text)];
+    const faults = isForTests(file) ? [] : [programFault, endFault, lossFault].map((find) => find(file, text));
     return faults.flatMap((fault) => (fault ? [`src/${file} ${fault}`] : []));
   }),
   ...importCircles(imports).map((circle) => `A circle: ${circle.join(' → ')}`),

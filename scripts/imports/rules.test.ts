@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { classClashes } from './class-names.ts';
+import { lossFault } from './losses.ts';
 import { programFault } from './programs.ts';
 import { importCircles, importFault } from './rules.ts';
 
@@ -31,6 +32,14 @@ test.each([
   ['main/office/tools.ts', "const { spawn } = await import('node:child_process');", false],
 ])('%s may start programs with %j: %s', (file, text, allowed) => {
   expect(programFault(file, text) === undefined).toBe(allowed);
+});
+
+test.each([
+  ['renderer/office/new.tsx', 'await window.ostrelAPI.reenableGpu();', false],
+  ['renderer/office/new.tsx', "if (await mayQuit('restart')) await window.ostrelAPI.reenableGpu();", true],
+  ['renderer/shell/start/new.tsx', 'window.ostrelAPI.quitApp()', true],
+])('%s may hold %j: %s', (file, text, allowed) => {
+  expect(lossFault(file, text) === undefined).toBe(allowed);
 });
 
 test('a circle is found, unless only a later import closes it', () => {

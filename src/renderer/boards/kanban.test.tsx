@@ -17,7 +17,7 @@ async function show(answers: Parameters<typeof stubApi>[0]): Promise<void> {
     kanbanListKavrinHqTasks: () => ({ success: false }),
     ...answers,
   });
-  render(<Kanban profile="default" visible />);
+  render(<Kanban profile="default" connection="here" visible />);
 }
 
 test('in a column too long to be drawn whole, a task created or moved there is drawn and has the focus', async () => {

@@ -14,7 +14,7 @@ import './boards.css';
 
 const POLL_INTERVAL_MS = 6000;
 
-export function Kanban({ profile, visible }: { profile: string; visible: boolean }) {
+export function Kanban({ profile, connection, visible }: { profile: string; connection: string; visible: boolean }) {
   const { t } = useI18n();
   const [board] = useState(() => createBoardState(profile));
   const view = useStore(board.store);
@@ -22,7 +22,6 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
   const [creating, setCreating] = useState(false);
   const [created, setCreated] = useState<string>();
   const [over, setOver] = useState<string>();
-  const [comments, setComments] = useState<Record<string, string>>({});
   const body = useRef<HTMLDivElement>(null);
   usePolling(board.refresh, POLL_INTERVAL_MS, visible);
 
@@ -117,8 +116,7 @@ export function Kanban({ profile, visible }: { profile: string; visible: boolean
             actions={actions}
             refusal={refusal}
             busy={view.actionBusy === opened.id}
-            comment={comments[opened.id] ?? ''}
-            onComment={(change) => setComments((old) => ({ ...old, [opened.id]: change(old[opened.id] ?? '') }))}
+            place={JSON.stringify([connection, profile])}
           />
         )}
       </div>

@@ -3,7 +3,7 @@ import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts
 import { AgentMarkdown, taskFailure } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
-import { Badge, Button, Field, Form, IconButton, Input, Skeleton } from '../ui/index.ts';
+import { Badge, Button, Field, Form, IconButton, Input, Skeleton, useUnsaved } from '../ui/index.ts';
 import { onWindowEvent } from '../window-events.ts';
 import { withoutSent } from '../without-sent.ts';
 import { AssigneeField } from './assignee-field.tsx';
@@ -20,15 +20,16 @@ interface TaskDetailProps {
   busy: boolean;
   /** What the engine said to the last action; the panel covers its place on the page. */
   refusal?: ReactNode;
-  /** Being written; it is still there when the panel is opened again. */
-  comment: string;
-  onComment(change: (before: string) => string): void;
+  /** Names engine and agent, for the comment that is being written: it is there again whenever the panel opens. */
+  place: string;
 }
 
 export const cardOf = (id: string) => document.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`);
 
 export function TaskDetail(props: TaskDetailProps) {
-  const { task, detail, board, actions, busy, refusal, comment, onComment } = props;
+  const { task, detail, board, actions, busy, refusal, place } = props;
+  const [unsaved, setComment] = useUnsaved(place, `comment ${task.id}`);
+  const comment = unsaved?.text ?? '';
   const { t, locale } = useI18n();
   const api = window.ostrelAPI;
   const panel = useRef<HTMLElement>(null);
@@ -58,7 +59,7 @@ export function TaskDetail(props: TaskDetailProps) {
       () => api.kanbanCommentTask(task.id, comment.trim(), board.profile),
       'common.errorMessage',
     );
-    if (success) onComment((now) => withoutSent(now, comment));
+    if (success) setComment((now) => now && { text: withoutSent(now.text, comment) });
   }
 
   const part = (title: string, content: ReactNode) =>
@@ -132,7 +133,11 @@ export function TaskDetail(props: TaskDetailProps) {
           {!!comments?.length && part(t('kanban.detailComments', { count: comments.length }), comments)}
           <Form onSubmit={sendComment}>
             <Field label={t('kanban.addComment')}>
-              <Input value={comment} enterKeyHint="send" onChange={({ target }) => onComment(() => target.value)} />
+              <Input
+                value={comment}
+                enterKeyHint="send"
+                onChange={({ target }) => setComment({ text: target.value })}
+              />
             </Field>
           </Form>
           {part(t('kanban.detailEvents', { count: events?.length ?? 0 }), events?.toReversed().join('\n'))}

@@ -11,8 +11,8 @@ import {
   TextArea,
   useConfirm,
   useLostFocus,
+  useUnsaved,
 } from '../ui/index.ts';
-import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
 
 interface MemoryEntriesProps {

@@ -1,9 +1,8 @@
 import { useCallback } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, LoadFailure, Skeleton, useConfirm } from '../ui/index.ts';
+import { Banner, Button, LoadFailure, Skeleton, useConfirm, useUnsaved } from '../ui/index.ts';
 import { useReading } from '../use-reading.ts';
 import { TextEditor } from './text-editor.tsx';
-import { useUnsaved } from './unsaved.ts';
 import { useSaving } from './use-saving.ts';
 
 export function Soul({ profile, place, visible }: { profile: string; place: string; visible: boolean }) {

@@ -1,7 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { useI18n } from '../i18n/index.ts';
-import { Banner, Button, Disclosure, Field, TextArea, useLostFocus } from '../ui/index.ts';
-import { useUnsaved } from './unsaved.ts';
+import { Banner, Button, Disclosure, Field, TextArea, useLostFocus, useUnsaved } from '../ui/index.ts';
 import { useSaving } from './use-saving.ts';
 
 interface TextEditorProps {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
-import { ConfirmDialog, hasUnsavedForm } from '../ui/index.ts';
+import { ConfirmDialog, hasUnsaved } from '../ui/index.ts';
 import { lossesOf, mayQuit, nameInQuitQuestion, quitQuestion } from './losses.ts';
 
 /** While it is drawn, closing the window asks first if anything would be lost. A signal from outside never asks. */
@@ -26,10 +26,7 @@ export function QuitQuestion() {
     return () => window.removeEventListener('beforeunload', hold);
   }, []);
 
-  useEffect(
-    () => nameInQuitQuestion(() => (hasUnsavedForm() ? { text: t('common.quitting.written') } : undefined)),
-    [t],
-  );
+  useEffect(() => nameInQuitQuestion(() => (hasUnsaved() ? { text: t('common.quitting.written') } : undefined)), [t]);
 
   if (!question) return null;
   const { step, texts, answer } = question;

@@ -1,7 +1,9 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
-import { FormDialog } from '../ui/index.ts';
+import { Field, Form, Input } from '../ui/index.ts';
 import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion } from './index.ts';
 
 let losses: Loss[];
@@ -73,17 +75,44 @@ test.each([
   expect(screen.queryByRole('alertdialog')).toBeNull();
 });
 
-test('a dialog that is half filled in is a loss until it closes', async () => {
-  const dialog = (unsaved: boolean) => (
-    <FormDialog open title="New task" submitLabel="Create" unsaved={unsaved} onSubmit={() => {}} onClose={() => {}}>
-      <p />
-    </FormDialog>
+function Task({ send }: { send(): Promise<string> }) {
+  const [error, setError] = useState('');
+  return (
+    <Form onSubmit={async () => setError(await send())}>
+      <Field label="Title" error={error}>
+        <Input defaultValue="Roses" />
+      </Field>
+    </Form>
   );
-  const { rerender, unmount } = render(dialog(false));
-  expect(await closeWindow()).toBe(true);
-  rerender(dialog(true));
-  expect(await closeWindow()).toBe(false);
-  await press('取消');
+}
+
+test('what is typed in a form would be lost, unless it is being sent, was sent, or is gone', async () => {
+  let answer = (_error: string) => {};
+  const send = () =>
+    new Promise<string>((resolve) => {
+      answer = resolve;
+    });
+  const { unmount } = render(<Task send={send} />);
+  const user = userEvent.setup();
+  const field = screen.getByRole('textbox');
+  const wouldLose = async () => {
+    const closes = await closeWindow();
+    if (!closes) await press('取消');
+    return !closes;
+  };
+  await user.click(field);
+  expect(await wouldLose()).toBe(false);
+  await user.type(field, ' and tulips');
+  expect(await wouldLose()).toBe(true);
+  await user.type(field, '{Enter}');
+  expect(await wouldLose()).toBe(false);
+  await act(async () => answer('No such agent'));
+  expect(await wouldLose()).toBe(true);
+  await user.type(field, '{Enter}');
+  await act(async () => answer(''));
+  expect(await wouldLose()).toBe(false);
+  await user.type(field, ' and lilies');
+  expect(await wouldLose()).toBe(true);
   unmount();
-  expect(await closeWindow()).toBe(true);
+  expect(await wouldLose()).toBe(false);
 });

@@ -5,7 +5,7 @@ import { Banner } from './feedback.tsx';
 import { SendingContext } from './field.tsx';
 import { useSubmission } from './form.tsx';
 import { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
-import { useUnsavedForm } from './unsaved-forms.ts';
+import { useUnsavedForm } from './unsaved.ts';
 import { useConfirm } from './use-confirm.tsx';
 
 interface FormDialogProps {

@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   createContext,
+  type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
   type SyntheticEvent,
@@ -11,6 +12,7 @@ import {
 } from 'react';
 import { Button, type ButtonProps } from './button.tsx';
 import { classes } from './classes.ts';
+import { countAsSaved, noteField } from './unsaved.ts';
 
 const INVALID = '[aria-invalid="true"]';
 
@@ -18,26 +20,29 @@ const INVALID = '[aria-invalid="true"]';
 export function useSubmission(submit: () => unknown) {
   const ref = useRef<HTMLFormElement>(null);
   const [busy, setBusy] = useState(false);
-  const [ended, setEnded] = useState(0);
+  const [ended, setEnded] = useState<{ withErrors?(): void }>();
 
   // After the drawing that shows the errors which the attempt has set.
   useEffect(() => {
-    if (ended === 0) return;
+    if (!ended) return;
     const invalid = ref.current?.querySelector<HTMLElement>(INVALID);
+    const alert = ref.current?.querySelector('[role="alert"]');
+    if (invalid || alert) ended.withErrors?.();
     if (invalid) invalid.focus();
-    else ref.current?.querySelector('[role="alert"]')?.scrollIntoView({ block: 'nearest' }); // far above the button
+    else alert?.scrollIntoView({ block: 'nearest' }); // far above the button
   }, [ended]);
 
-  async function onSubmit(event: SyntheticEvent) {
+  async function onSubmit(event: SyntheticEvent<HTMLFormElement>) {
     event.preventDefault();
     event.stopPropagation(); // React would pass it from a dialog to the form that opened it.
     if (busy) return;
+    const withErrors = countAsSaved(event.currentTarget); // else signing in would ask about its own phone number
     setBusy(true);
     try {
       await submit();
     } finally {
       setBusy(false);
-      setEnded((count) => count + 1);
+      setEnded({ withErrors });
     }
   }
 
@@ -51,8 +56,14 @@ export function useSubmission(submit: () => unknown) {
 
   return {
     busy,
-    showErrors: () => setEnded((count) => count + 1),
-    form: { ref, noValidate: true, onSubmit, onKeyDown },
+    showErrors: () => setEnded({}),
+    form: {
+      ref,
+      noValidate: true,
+      onSubmit,
+      onKeyDown,
+      onFocus: ({ target }: FocusEvent) => noteField(target),
+    },
   };
 }
 

@@ -42,7 +42,7 @@ export { dismissToast, Toasts, toast } from './toast.tsx';
 export { Tooltips } from './tooltips.tsx';
 export { Tree } from './tree.tsx';
 export type { TreeNode } from './tree-walk.ts';
-export { hasUnsavedForm, useUnsavedForm } from './unsaved-forms.ts';
+export { hasUnsaved, useUnsaved, useUnsavedForm } from './unsaved.ts';
 export { useConfirm } from './use-confirm.tsx';
 export { useLostFocus } from './use-lost-focus.ts';
 export { usePlainDigits, useRewritten } from './use-plain-digits.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef } from 'react';
-import { AppModal, AppModalTitle, Banner, Button, Field, IconButton, TextArea } from '../../ui/index.ts';
+import { AppModal, AppModalTitle, Banner, Button, Field, Form, IconButton, TextArea } from '../../ui/index.ts';
 import { type Copy, copy } from './copy.ts';
 import type { Conflict, CopyLanguage, WorkScenarioTarget, WorkScenarioText } from './types.ts';
 import type { useFill } from './use-fill.ts';
@@ -43,7 +43,7 @@ export function ScenarioDialog(props: ScenarioDialogProps) {
 }
 
 function Details({ locale, scenario, text, onEdit, filling, onBack, onReturnToChat, words, hintId }: StepProps) {
-  const editor = useRef<HTMLTextAreaElement>(null);
+  const formId = useId();
   const { target } = filling;
   const blank = text.trim() === '';
   const section = (name: 'needs' | 'output' | 'boundary') => (
@@ -67,9 +67,11 @@ function Details({ locale, scenario, text, onEdit, filling, onBack, onReturnToCh
           {section('needs')}
           {section('output')}
         </div>
-        <Field label={words.editor} error={blank ? words.blank : undefined}>
-          <TextArea ref={editor} rows={6} value={text} onChange={(event) => onEdit(event.target.value)} />
-        </Field>
+        <Form id={formId} onSubmit={() => blank || !target?.available || filling.fill(text)}>
+          <Field label={words.editor} error={blank ? words.blank : undefined}>
+            <TextArea rows={6} value={text} onChange={(event) => onEdit(event.target.value)} />
+          </Field>
+        </Form>
         {section('boundary')}
         {!target?.available && (
           <Banner
@@ -89,12 +91,7 @@ function Details({ locale, scenario, text, onEdit, filling, onBack, onReturnToCh
           {words.hint}
         </span>
         <Button onClick={onBack}>{words.back}</Button>
-        <Button
-          kind="primary"
-          data-place="fill"
-          disabled={!target?.available}
-          onClick={() => (blank ? editor.current?.focus() : filling.fill(text))}
-        >
+        <Button type="submit" form={formId} kind="primary" data-place="fill" disabled={!target?.available}>
           {words.prepare}
         </Button>
       </footer>

@@ -20,6 +20,7 @@ export function PageStack({ pages, view }: { pages: readonly PageEntry[]; view: 
         entry={entry}
         profile={profile}
         mode={mode}
+        connection={`${mode} ${identity}`}
         visible={entry.name === shown}
       />
     ));
@@ -29,11 +30,13 @@ interface StackedPageProps {
   entry: PageEntry;
   profile: string;
   mode: ConnectionMode | undefined;
+  connection: string;
   visible: boolean;
 }
 
 /** A change of page draws only the one that goes and the one that comes. */
-const StackedPage = memo(function StackedPage({ entry, profile, mode, visible }: StackedPageProps) {
+const StackedPage = memo(function StackedPage(props: StackedPageProps) {
+  const { entry, profile, mode, connection, visible } = props;
   const { t } = useI18n();
   const { Page, notRemote, remoteHint } = entry;
   return (
@@ -44,7 +47,7 @@ const StackedPage = memo(function StackedPage({ entry, profile, mode, visible }:
             <RemoteNotice featureKey={notRemote} hintKey={remoteHint} />
           </PageFrame>
         ) : (
-          <Page profile={profile} visible={visible} />
+          <Page profile={profile} connection={connection} visible={visible} />
         )}
       </Boundary>
     </div>

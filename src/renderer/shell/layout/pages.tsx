@@ -1,16 +1,18 @@
 import type { ComponentType } from 'react';
 import { Kanban } from '../../boards/index.ts';
+import { fetched } from '../../fetched.tsx';
 import { GatewayPage } from '../../messaging/index.ts';
 import { Office } from '../../office/index.ts';
 import { Schedules } from '../../schedules/index.ts';
 import type { IconName } from '../../ui/index.ts';
 import { AgentsPage } from './agents-page.tsx';
-import { MemoryPage } from './memory-page.tsx';
 import { ProvidersPage } from './providers-page.tsx';
 import { ToolsPage } from './tools-page.tsx';
 
 interface PageProps {
   profile: string;
+  /** Names the engine: what is typed for one is never offered to another. */
+  connection: string;
   /** The page is in front; hidden ones keep what they hold. */
   visible: boolean;
 }
@@ -71,7 +73,7 @@ export const PAGES: readonly PageEntry[] = [
     labelKey: 'navigation.memory',
     icon: 'data',
     place: 'management',
-    Page: MemoryPage,
+    Page: fetched(async () => (await import('../../memory/index.ts')).Memory),
     notRemote: 'navigation.memory',
   },
   {
