@@ -38,6 +38,9 @@ test.each([
   ['renderer/office/new.tsx', 'await window.ostrelAPI.reenableGpu();', false],
   ['renderer/office/new.tsx', "if (await mayQuit('restart')) await window.ostrelAPI.reenableGpu();", true],
   ['renderer/shell/start/new.tsx', 'window.ostrelAPI.quitApp()', true],
+  ['renderer/tools/new.tsx', '<TextArea value={text} />', false],
+  ['renderer/tools/new.tsx', '<Form onSubmit={save}><TextArea value={text} /></Form>', true],
+  ['renderer/tools/new.tsx', 'new FormData(), useRef<HTMLTextAreaElement>(null)', true],
 ])('%s may hold %j: %s', (file, text, allowed) => {
   expect(lossFault(file, text) === undefined).toBe(allowed);
 });
