@@ -1,6 +1,14 @@
+import { dirname } from 'node:path';
 import { readWhenFree, removeWhenFree } from '../../platform/files/index.ts';
 import type { Secrets } from '../../platform/types.ts';
-import { isMissing, normalizeAccountId, presence, type RecoveryReason, replaceFile } from '../roots/index.ts';
+import {
+  flushFolder,
+  isMissing,
+  normalizeAccountId,
+  presence,
+  type RecoveryReason,
+  replaceFile,
+} from '../roots/index.ts';
 import { type ExpectedSource, prepareFileReplacement, type StagedFileChange } from '../shared-files/index.ts';
 import { type AuthSessionRecord, parseSessionRecord, sessionRecordFor } from './session-record.ts';
 
@@ -174,7 +182,7 @@ export function createSessionStore({ activeFile, secrets, ready, invalidate }: S
     invalidate();
     memory = null;
     try {
-      removeWhenFree(file);
+      if (removeWhenFree(file)) flushFolder(dirname(file));
     } catch {
       // What counts is whether the file is gone.
     }

@@ -2,7 +2,6 @@ import type { Platform } from '../../platform/types.ts';
 import { endGatewayRenewals } from '../engine-renewal/index.ts';
 import { stopHealthPolling, whenGatewayQueueIsEmpty } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
-import { finishSignOut } from '../sign-in/index.ts';
 import { cancelLocalSpeechPreparation } from '../voice/index.ts';
 import type { CleanupStep } from './quit-cleanup.ts';
 import type { Subsystems } from './subsystems.ts';
@@ -26,7 +25,6 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
     { name: 'gateway-renewals', run: endGatewayRenewals },
     { name: 'outbox', run: outbox.close },
     { name: 'drafts', run: drafts.close },
-    { name: 'sign-out', run: finishSignOut },
     { name: 'speech-preparation', run: cancelLocalSpeechPreparation, awaited: true },
     { name: 'gpt-live', run: voice.finishLiveCallsOnQuit },
     { name: 'intranet-report', run: boxes.finish, awaited: true },

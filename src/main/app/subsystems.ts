@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
-import { authBusy, isRelaunchPending, rootTransition, rootUnavailable } from '../accounts/index.ts';
+import { authBusy, isRelaunchPending, isRootLockedFast, rootTransition, rootUnavailable } from '../accounts/index.ts';
 import { createAnnouncements } from '../announcements/index.ts';
 import { createBackupHandlers } from '../backup/index.ts';
 import { type Boxes, createBoxes } from '../boxes/index.ts';
@@ -22,7 +22,6 @@ import { createRemoteEngines } from '../remote/index.ts';
 import { createRootExit, type RootExit } from '../root-switch/index.ts';
 import { captureRootLease, getArtifactCapabilities, rootOfGuestsAccount, rootTag } from '../roots/index.ts';
 import { releaseBoxJobs } from '../schedules/index.ts';
-import { isSigningOut } from '../sign-in/index.ts';
 import { createUpdater } from '../updater/index.ts';
 import { createVoice } from '../voice/index.ts';
 import { createAgentWork } from './agent-work.ts';
@@ -54,7 +53,11 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
   const renewal = createEngineRenewal(dashboards, isCarryingTurn);
   const agentWork = createAgentWork(dashboards, { isCarryingTurn, chatCount: () => chatWork.count() });
   const outbox = createOutbox();
-  const drafts = createDrafts(() => isRelaunchPending() || isSigningOut(), rootOfGuestsAccount, outbox.forgetReturned);
+  const drafts = createDrafts(
+    () => isRelaunchPending() || isRootLockedFast(),
+    rootOfGuestsAccount,
+    outbox.forgetReturned,
+  );
   const exit = createRootExit(app, dashboards);
   const rootExit: RootExit = {
     ...exit,

@@ -79,7 +79,7 @@ export function stageFile(file: string, content: string | Uint8Array): string {
 /** Windows can't open a folder to flush it. */
 export const FLUSHES_FOLDERS = process.platform !== 'win32';
 
-/** Makes renames in this folder outlast a loss of power. */
+/** Makes renames and removals in this folder outlast a loss of power. */
 export function flushFolder(folder: string): void {
   if (!FLUSHES_FOLDERS) return;
   const handle = openSync(folder, 'r');

@@ -1,5 +1,4 @@
 /** Signing in and out: what the page asks, and into which data root a login goes. */
 export { createSignInHandlers } from './handlers.ts';
 export { findOwnRoot, findRoundedRoot, installsOf, mayHideAnother } from './own-root.ts';
-export { finishSignOut, isSigningOut } from './sign-out.ts';
 export { switchBlockReason, type WorkParts } from './work-identity.ts';

@@ -237,19 +237,15 @@ test.each<[string, (app: Launched) => unknown]>([
   expect(existsSync(join(rootNamed('home'), 'desktop-relay-token.bin'))).toBe(false);
 });
 
-test('who signs out and closes the window before the service answers is signed out', async () => {
+test('who signs out is out before the service has answered, and the service hears of it', async () => {
   const { launch, cloud } = await createMachine();
-  const { api, signIn, accounts } = await launch();
+  const { api, signIn } = await launch();
   await signIn(ANN);
-  const { finishSignOut } = await import('./index.ts');
-  finishSignOut();
-  expect(accounts.loadSession()).toBeDefined();
   cloud.trials.add({ request: 'DELETE /auth/sessions/current', delayMs: 300 });
   const left = api.authLogout();
-  await vi.waitUntil(() => cloud.heard.includes('DELETE /auth/sessions/current'), { interval: 1 });
-  finishSignOut();
   expect((await launch()).shows).toBe('guest');
-  await left;
+  expect(await left).toMatchObject({ ok: true });
+  expect(cloud.records.sessions).toEqual({});
 });
 
 test('a status that a sign-out overtakes describes nobody', async () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountDeleteReply, AuthLogoutReply } from '../../shared/account.ts';
 import {
   accountTransitionBlocked,
@@ -16,8 +17,15 @@ import { dataRootsActive, ownerAccountId, readOwner, SESSION_FILE_NAME } from '.
 import type { EndedLogin } from './ended-login.ts';
 import type { SignInParts } from './parts.ts';
 
-/** The relay's token, and the login in the account's other roots. First, since no later launch would come back to them. */
-function forgetCopies(): void {
+/** For the service to hear of a sign-out, while the login is gone from here already. */
+const SERVICE_PATIENCE_MS = 3000;
+
+/**
+ * Out of the active root first: whatever comes in between leaves nobody signed in. Then out of the account's other roots,
+ * since no later launch would come back to them. False when the active root's file stays.
+ */
+function forgetLogin(): boolean {
+  const isForgotten = clearSession();
   try {
     const accountId = ownerAccountId(currentRootOwner());
     for (const root of accountId ? otherKnownRoots() : []) {
@@ -27,12 +35,15 @@ function forgetCopies(): void {
   } catch (error) {
     console.warn('[auth] a sealed copy of the login may be left:', (error as Error).message);
   }
+  return isForgotten;
 }
 
 /** Forgets the login, and then leaves its root or takes its credentials from the processes that go on. */
 export async function endLogin(parts: SignInParts): Promise<AuthLogoutReply> {
-  forgetCopies();
-  if (!clearSession()) return { ok: false, error: 'session-persist-failed' };
+  return forgetLogin() ? leaveAccount(parts) : { ok: false, error: 'session-persist-failed' };
+}
+
+async function leaveAccount(parts: SignInParts): Promise<AuthLogoutReply> {
   if (await enforceRootSessionConsistency(parts.exit)) return { ok: true, relaunching: true };
   const clean = await parts.revertAfterLogout();
   if (clean.workersClean && clean.gatewaysClean) return { ok: true, ...clean };
@@ -46,29 +57,18 @@ function overtaken(token: string | undefined): string | undefined {
   return dataRootsActive() && (accountTransitionBlocked() || loadSession() !== token) ? 'auth-superseded' : undefined;
 }
 
-/** The login that the user has given up, until the service has answered. */
-let givenUp: string | undefined;
-
-export const isSigningOut = () => givenUp !== undefined;
-
-/** For an application that ends before that: the next start would open the account to whoever sits there then. */
-export function finishSignOut(): void {
-  if (givenUp === undefined || loadSession() !== givenUp) return;
-  forgetCopies();
-  clearSession();
-}
-
-/** Works without a network too: what the service answers is not looked at. */
+/**
+ * Out is out, whatever the service and the power do: the login is forgotten here before the service hears of it, and
+ * what that answers is not looked at.
+ */
 export async function signOut(parts: SignInParts, ended: Pick<EndedLogin, 'isEnded'>): Promise<AuthLogoutReply> {
   const token = loadSession();
   const wasEnded = ended.isEnded();
-  givenUp = token;
-  if (token) await logout(token);
-  givenUp = undefined;
-  const error = overtaken(token);
-  if (error) return { ok: false, error };
+  if (!forgetLogin()) return { ok: false, error: 'session-persist-failed' };
   if (!wasEnded) forgetLoginEnding(); // else the form after the restart says why it is there
-  return endLogin(parts);
+  if (token) await Promise.race([logout(token), sleep(SERVICE_PATIENCE_MS, undefined, { ref: false })]);
+  const error = overtaken(undefined);
+  return error ? { ok: false, error } : leaveAccount(parts);
 }
 
 export async function deleteSignedInAccount(parts: SignInParts): Promise<AccountDeleteReply> {
