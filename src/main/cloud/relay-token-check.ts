@@ -1,13 +1,12 @@
 import { bearer, requestJson } from '../accounts/index.ts';
 import { rawRelayEnv, strictHttpsEndpoint } from './endpoints.ts';
 import { getRelayToken } from './relay.ts';
-import { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';
 
 /** Asks the relay for its models, which costs nothing. Undefined when that says nothing about the token. */
 export async function isRelayTokenTaken(profile: string): Promise<boolean | undefined> {
   const token = getRelayToken();
   const relay = strictHttpsEndpoint(rawRelayEnv(profile)?.newApiBaseUrl);
-  if (!relay || !token || token === RELAY_TOKEN_PLACEHOLDER) return undefined;
+  if (!relay || !token) return undefined;
   const { ok, status } = await requestJson(relay, '/models', { headers: bearer(token) });
   if (status === 401) return false;
   return ok || undefined;

@@ -237,6 +237,23 @@ test.each<[string, (app: Launched) => unknown]>([
   expect(existsSync(join(rootNamed('home'), 'desktop-relay-token.bin'))).toBe(false);
 });
 
+test.each([
+  ['maintenance', { status: 503, body: { error: 'maintenance' } }],
+  ['a “no” from somebody else', { status: 401, body: 'Welcome to our hotel' }],
+  ['another’s token', { body: { token: 'sk-relay-2', attributed: false } }],
+])('neither login nor token is lost to a service that answers with %s', async (_, trial) => {
+  const { cloud, launch } = await createMachine();
+  vi.stubEnv('QUORVEL_NEWAPI_BASE_URL', 'https://relay.example');
+  await (await launch()).signIn(ANN);
+  const { provisionForStart, getRelayToken } = await import('../cloud/index.ts');
+  await provisionForStart('default');
+  const token = getRelayToken();
+  cloud.trials.add({ request: 'POST /tokens', ...trial, always: true });
+  expect(await provisionForStart('default')).toMatchObject({ ok: true });
+  expect([token, (await launch()).shows]).toEqual([getRelayToken(), 'home']);
+  expect(token).toMatch(/^sk-relay-/);
+});
+
 test('who signs out is out before the service has answered, and the service hears of it', async () => {
   const { launch, cloud } = await createMachine();
   const { api, signIn } = await launch();

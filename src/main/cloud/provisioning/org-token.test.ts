@@ -1,49 +1,49 @@
 import { expect, test, vi } from 'vitest';
 import type { AccountCallResult } from '../account-call.ts';
-import { RELAY_TOKEN_PLACEHOLDER } from '../relay-token.ts';
 import { issueOrgRelayToken, type OrgProvisioning, provisionOrgRoot } from './org-token.ts';
 
-const TOKEN = 'qv-org-rt1-new';
+const [OLD, NEW] = ['qv-org-rt1-old', 'qv-org-rt1-new'];
 const issued = (token: string) => ({ status: 200, data: { token } });
-const denied = (reasons: string[]) => ({ status: 403, error: 'org-access-denied', data: { reasons } });
+const denied = (status: number, error: string, reasons: string[] = []) => ({ status, error, data: { reasons } });
 const fullDisk = () => {
   throw new Error('ENOSPC');
 };
 
-async function provision(reply: AccountCallResult, more: Partial<OrgProvisioning> = {}) {
-  const held = ['qv-org-rt1-old'];
+test.each<[string, string | undefined, AccountCallResult, Partial<OrgProvisioning>, object]>([
+  ['a new one', NEW, issued(NEW), {}, { ok: true }],
+  ['refused', undefined, denied(403, 'org-access-denied', ['org-closed']), {}, { reasons: ['org-closed'] }],
+  ['refused without words', undefined, denied(403, 'org-access-denied', ['']), {}, { error: 'org-access-denied' }],
+  ['a login that has ended', undefined, denied(401, 'login-required'), {}, { error: 'login-required' }],
+  ['maintenance', OLD, denied(503, 'maintenance'), {}, { error: 'maintenance' }],
+  ['a code that nobody knows', OLD, denied(409, 'blue-moon'), {}, { error: 'blue-moon' }],
+  ['a “no” that isn’t the service’s', OLD, denied(403, 'server-error'), {}, { error: 'server-error' }],
+  ['a person’s token', OLD, issued('sk-relay-1'), {}, { error: 'invalid-response' }],
+  ['only the prefix', OLD, issued('qv-org-rt1-'), {}, { error: 'invalid-response' }],
+  ['no install id', OLD, issued(NEW), { installId: () => '' }, { error: 'org-status-unavailable' }],
+  ['too long an install id', OLD, issued(NEW), { installId: () => 'x'.repeat(65) }, { error: 'invalid-input' }],
+  ['not stored', OLD, issued(NEW), { persistToken: fullDisk }, { error: 'org-status-unavailable' }],
+  [
+    'the root is left meanwhile',
+    OLD,
+    issued(NEW),
+    { isCurrent: vi.fn(() => false).mockReturnValueOnce(true) },
+    { error: 'org-context-changed' },
+  ],
+])('only the service’s own “no” takes the token away: %s', async (_, token, reply, more, expected) => {
+  let held: string | undefined = OLD;
   const result = await provisionOrgRoot({
     orgId: '5',
     installId: () => 'install',
     isCurrent: () => true,
     issue: (orgId, installId) => issueOrgRelayToken(orgId, installId, async () => reply),
-    holdToken: (token) => held.push(token),
+    holdToken: (token) => {
+      held = token;
+    },
+    forgetToken: () => {
+      held = undefined;
+    },
     persistToken() {},
     ...more,
   });
-  return { result, held };
-}
-
-test('the old token goes before the new one is asked for', async () => {
-  const { result, held } = await provision(issued(TOKEN));
-  expect([result, held.slice(1)]).toEqual([{ ok: true }, [RELAY_TOKEN_PLACEHOLDER, TOKEN]]);
-});
-
-test.each<[string, AccountCallResult, Partial<OrgProvisioning>, object]>([
-  ['refused', denied(['org-closed']), {}, { error: 'org-access-denied', reasons: ['org-closed'] }],
-  ['a reason without words', denied(['']), {}, { error: 'org-access-denied' }],
-  ['a person’s token', issued('sk-relay-1'), {}, { error: 'invalid-response' }],
-  ['only the prefix', issued('qv-org-rt1-'), {}, { error: 'invalid-response' }],
-  ['no install id', issued(TOKEN), { installId: () => '' }, { error: 'org-status-unavailable' }],
-  ['too long an install id', issued(TOKEN), { installId: () => 'x'.repeat(65) }, { error: 'invalid-input' }],
-  ['not stored', issued(TOKEN), { persistToken: fullDisk }, { error: 'org-status-unavailable' }],
-  [
-    'the root is left meanwhile',
-    issued(TOKEN),
-    { isCurrent: vi.fn(() => false).mockReturnValueOnce(true) },
-    { error: 'org-context-changed' },
-  ],
-])('the placeholder stays: %s', async (_, reply, more, failure) => {
-  const { result, held } = await provision(reply, more);
-  expect([result, held.at(-1)]).toEqual([{ ok: false, ...failure }, RELAY_TOKEN_PLACEHOLDER]);
+  expect([result, held]).toEqual([expect.objectContaining(expected), token]);
 });

@@ -1,25 +1,30 @@
 import { isDecimalId, isText, type OrgApiResult } from '../../../shared/organizations/records.ts';
 import { installId } from '../../accounts/index.ts';
-import { type AccountCall, orgCall, orgFailureOf } from '../account-call.ts';
+import { type AccountCall, isRefusal, orgCall, orgFailureOf } from '../account-call.ts';
 import { rawRelayEnv } from '../endpoints.ts';
 import { captureOrgRuntimeLease } from '../org-policy.ts';
-import { getRelayToken, setRelayToken } from '../relay.ts';
-import { isOrgToken, RELAY_TOKEN_PLACEHOLDER } from '../relay-token.ts';
+import { forgetRelayToken, setRelayToken } from '../relay.ts';
+import { isOrgToken } from '../relay-token.ts';
 import { saveRelayToken } from '../relay-token-file.ts';
 
 const LONGEST_INSTALL_ID = 64;
+
+/** `isRefused`: the organisation doesn't pay for this member now. */
+type Issued<Success = unknown> = OrgApiResult<Success> & { isRefused?: boolean };
 
 export async function issueOrgRelayToken(
   orgId: string,
   installId: string,
   call: AccountCall = orgCall,
-): Promise<OrgApiResult<{ token: string }>> {
+): Promise<Issued<{ token: string }>> {
   if (!isDecimalId(orgId) || !isText(installId) || installId.trim().length > LONGEST_INSTALL_ID) {
     return { ok: false, error: 'invalid-input' };
   }
   const reply = await call(`/orgs/${orgId}/runtime-tokens`, { method: 'POST', body: { installId } });
+  const failure = orgFailureOf(reply);
+  if (failure) return { ...failure, ...(isRefusal(reply) && { isRefused: true }) };
   const { token } = reply.data;
-  return orgFailureOf(reply) ?? (isOrgToken(token) ? { ok: true, token } : { ok: false, error: 'invalid-response' });
+  return isOrgToken(token) ? { ok: true, token } : { ok: false, error: 'invalid-response' };
 }
 
 export interface OrgProvisioning {
@@ -30,39 +35,36 @@ export interface OrgProvisioning {
   isCurrent(): boolean;
   issue: typeof issueOrgRelayToken;
   holdToken(token: string): void;
+  forgetToken(): void;
   persistToken(token: string): void;
 }
 
 const CHANGED = { ok: false, error: 'org-context-changed' } as const;
 const UNAVAILABLE = { ok: false, error: 'org-status-unavailable' } as const;
 
-/** Gets the token that the organisation pays for. Until it is there, and after any failure, engines get the placeholder. */
-export async function provisionOrgRoot(parts: OrgProvisioning): Promise<OrgApiResult> {
-  const { isCurrent, holdToken } = parts;
+/** Gets the token that the organisation pays for. The one that is held goes only for a new one, or when that is refused. */
+export async function provisionOrgRoot(parts: OrgProvisioning): Promise<Issued> {
+  const { isCurrent } = parts;
   if (!isCurrent()) return CHANGED;
   try {
-    holdToken(RELAY_TOKEN_PLACEHOLDER);
     const id = parts.installId();
     if (!id) return UNAVAILABLE;
     const issued = await parts.issue(parts.orgId, id);
     if (!isCurrent()) return CHANGED;
-    if (!issued.ok) return issued;
-    if (!isOrgToken(issued.token)) return { ok: false, error: 'org-token-invalid' };
-    holdToken(issued.token);
+    if (!issued.ok) {
+      if (issued.isRefused) parts.forgetToken();
+      return issued;
+    }
     parts.persistToken(issued.token);
+    parts.holdToken(issued.token);
     return { ok: true };
   } catch {
-    // Whichever step it was, no token counts that didn't pass them all.
-    if (!isCurrent()) return CHANGED;
-    holdToken(RELAY_TOKEN_PLACEHOLDER);
-    return UNAVAILABLE;
+    return isCurrent() ? UNAVAILABLE : CHANGED; // no token counts that didn't pass every step
   }
 }
 
 /** The pass of an organisation's root. It trusts no cached token, and leaves the route alone. */
-export async function provisionForOrg(orgId: string, profile: string, isSameRoot: () => boolean) {
-  // Another token would end every chat that works on this one, and the relay judges each call anew anyway.
-  if (isOrgToken(getRelayToken())) return { ok: true };
+export async function provisionForOrg(orgId: string, profile: string, isSameRoot: () => boolean): Promise<Issued> {
   const isSameOrg = captureOrgRuntimeLease();
   const org = await provisionOrgRoot({
     orgId,
@@ -70,11 +72,12 @@ export async function provisionForOrg(orgId: string, profile: string, isSameRoot
     isCurrent: () => isSameRoot() && isSameOrg(),
     issue: issueOrgRelayToken,
     holdToken: setRelayToken,
+    forgetToken: forgetRelayToken,
     persistToken(token) {
       const identityUrl = rawRelayEnv()?.identityUrl;
       if (identityUrl) saveRelayToken({ installId: installId(profile), identityUrl }, token);
     },
   });
   if (!org.ok) console.warn('[org-runtime] no token was issued:', org.error, org.reasons ?? '');
-  return { ok: org.ok, org };
+  return org;
 }

@@ -7,18 +7,16 @@ import { captureRootLease } from '../../roots/index.ts';
 import { refreshLocalModelCatalog } from '../catalog/refresh.ts';
 import { chooseFirstModel } from '../default-model/first.ts';
 import { rawRelayEnv } from '../endpoints.ts';
-import { managedLoginRequired, setManagedLoginRequired } from '../login-required.ts';
+import { setManagedLoginRequired } from '../login-required.ts';
 import { currentOrgRuntimeContext } from '../org-policy.ts';
 import { forgetRelayToken, getRelayToken, refreshRelayFlag, relayFlagIsOff, setRelayToken } from '../relay.ts';
+import { isOrgToken } from '../relay-token.ts';
 import { deleteSavedRelayToken, loadRelayToken, saveRelayToken } from '../relay-token-file.ts';
 import { managedRelayEnv } from '../route-decision.ts';
 import { type ManagedRouteOverride, managedRouteProof } from '../route-proof.ts';
 import { bindAndFetchToken, fetchToken, fetchWithRetries } from './fetch-token.ts';
 import { provisionForOrg } from './org-token.ts';
 import { alignRoute } from './route.ts';
-
-/** Failures of an organisation's token that say nothing about the login. */
-const SILENCE = ['network', 'server-error', 'org-status-unavailable', 'org-context-changed', 'invalid-response'];
 
 interface ProvisionOutcome {
   /** The signed-in account's token is what new engine processes get. */
@@ -37,6 +35,9 @@ let provisionQueueTail: Promise<unknown> = Promise.resolve();
 export function holdProvisioningUntil(step: Promise<unknown>): void {
   provisionQueueTail = Promise.allSettled([provisionQueueTail, step]);
 }
+
+/** "silent": nobody could say whether there is a token, and one that is held may be good. */
+type Answer = 'issued' | 'refused' | 'silent';
 
 /** The token of a login that the service has ended. The login itself stays until no chat is at work. */
 let refusedSession: string | undefined;
@@ -83,28 +84,29 @@ async function replaceOnce(
   if (getRelayToken() !== null && getRelayToken() !== refused) return 'replaced';
   deleteSavedRelayToken(); // it would count as good enough while the service is silent
   const context = currentOrgRuntimeContext();
-  if (!context) {
-    const isObtained = await obtainToken(profile, endpoints.identityUrl, isSameRoot);
-    if (!isObtained) return managedLoginRequired() ? 'refused' : 'silent';
-    return getRelayToken() === refused ? 'refused' : 'replaced';
-  }
-  forgetRelayToken();
-  const { org } = await provisionForOrg(context.orgId, profile, isSameRoot);
-  if (org?.ok !== false) return getRelayToken() === refused ? 'refused' : 'replaced';
-  if (!SILENCE.includes(org.error)) return 'refused';
-  // The chat's engine still has it, and must be known as its own when the next message tries again.
-  if (isSameRoot() && refused) setRelayToken(refused);
-  return 'silent';
+  const answer = context
+    ? answerIn(await provisionForOrg(context.orgId, profile, isSameRoot))
+    : await obtainToken(profile, endpoints.identityUrl, isSameRoot);
+  return answer === 'issued' ? (getRelayToken() === refused ? 'refused' : 'replaced') : answer;
 }
 
-async function provisionOnce(profile: string, isSameRoot: () => boolean, sessionRoute?: ManagedRouteOverride) {
+const answerIn = ({ ok, isRefused }: Awaited<ReturnType<typeof provisionForOrg>>): Answer =>
+  ok ? 'issued' : isRefused ? 'refused' : 'silent';
+
+async function provisionOnce(
+  profile: string,
+  isSameRoot: () => boolean,
+  sessionRoute?: ManagedRouteOverride,
+): Promise<ProvisionOutcome> {
   const endpoints = isSameRoot() && rawRelayEnv();
   if (!endpoints) return { ok: false };
   // A person's token has no place in an organisation's root.
-  const org = currentOrgRuntimeContext();
-  if (org) {
-    const outcome = await provisionForOrg(org.orgId, profile, isSameRoot);
-    return { ...outcome, isSilent: outcome.org?.ok === false && SILENCE.includes(outcome.org.error) };
+  const context = currentOrgRuntimeContext();
+  if (context) {
+    // Another token would end every chat that works on this one, and the relay judges each call anew anyway.
+    if (isOrgToken(getRelayToken())) return { ok: true };
+    const org = await provisionForOrg(context.orgId, profile, isSameRoot);
+    return { ok: org.ok, org, isSilent: answerIn(org) === 'silent' };
   }
   await Promise.all([refreshRelayFlag(endpoints.identityUrl), profile === 'default' && chooseFirstModel()]);
   if (!isSameRoot()) return { ok: false };
@@ -116,11 +118,13 @@ async function provisionOnce(profile: string, isSameRoot: () => boolean, session
   const usesRelay =
     managedRelayEnv(profile, sessionRoute) !== null &&
     (!sessionRoute || managedRouteProof(profile, sessionRoute, endpoints.newApiBaseUrl) !== null);
-  const ok = usesRelay && (await obtainToken(profile, endpoints.identityUrl, isSameRoot));
-  return { routeMoved, ok, isSilent: usesRelay && !ok && !managedLoginRequired() };
+  if (!usesRelay) return { routeMoved, ok: false };
+  const answer = await obtainToken(profile, endpoints.identityUrl, isSameRoot);
+  const ok = answer !== 'refused' && getRelayToken() !== null;
+  return { routeMoved, ok, isSilent: answer === 'silent' && !ok };
 }
 
-async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<boolean> {
+async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<Answer> {
   const key = { installId: installId(profile), identityUrl };
   const session = loadSession();
   if (!session || session === refusedSession || !key.installId) return requireLogin();
@@ -139,22 +143,23 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
     return answer;
   };
   const answer = await fetchWithRetries(ask, { hasToken: !!cached, isCurrent });
-  if (!isCurrent()) return false;
-  if (answer === null || answer === 'handle-not-ready' || answer === 'unbound') return cached !== null;
-  if (answer === 'login-required' || !answer.attributed) {
+  if (!isCurrent() || answer === null || answer === 'handle-not-ready' || answer === 'unbound') return 'silent';
+  const isEnded = answer === 'login-required';
+  if (isEnded || !answer.attributed) {
+    if (!isEnded && cached) return 'silent'; // one that works is kept, and if it doesn't, the relay says so
     refusedSession = session;
     requireLogin();
-    loginRefused?.(answer === 'login-required' ? 'login-expired' : 'login-not-attributed');
-    return false;
+    loginRefused?.(isEnded ? 'login-expired' : 'login-not-attributed');
+    return 'refused';
   }
   setRelayToken(answer.token);
   saveRelayToken(key, answer.token);
-  return true;
+  return 'issued';
 }
 
-function requireLogin(): false {
+function requireLogin(): Answer {
   forgetRelayToken();
   setManagedLoginRequired(true);
   deleteSavedRelayToken();
-  return false;
+  return 'refused';
 }
