@@ -14,10 +14,11 @@ FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
 
 
-def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route) -> list[dict]:
+def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
     told = [{"role": row["role"], "content": _content(row["content"], route)}
             for row in store(profile.home).messages(stored_id)
             if row["role"] in ("user", "assistant") and row["content"]]
+    told += [{"role": "user", "content": _content(text, route)} for text in unstored]
     system = system_text(profile)
     return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
 

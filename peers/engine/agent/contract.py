@@ -49,6 +49,8 @@ def session_info(route: Route, cwd: str, running: bool, servers: list[dict]) -> 
 
 def runtime() -> dict:
     voice = {} if switches.on("no-voice") else dict.fromkeys(VOICE_ABILITIES, 1)
+    if switches.on("otherwise"):
+        del voice["owned_turn_redirect"]
     return {"desktop_contract": level(), "managed": managed.capabilities(), **voice}
 
 

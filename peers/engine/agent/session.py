@@ -85,8 +85,8 @@ class Session:
 
     def _start(self, prompt: Prompt) -> None:
         self.keep(prompt.by_user)
-        self.store.add_message(self.stored_id, "user", prompt.text, **prompt.columns)
         self.turn = Turn(self, prompt)
+        self.turn.record.ask(prompt)
         run_aside(self._run(self.turn))
 
     async def _run(self, turn: Turn) -> None:

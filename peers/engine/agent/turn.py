@@ -12,6 +12,7 @@ from ostrel_cli import switches
 from . import context, model, scripted
 from .activity import work
 from .failures import Refused, TurnFailed
+from .record import OtherRecord, Record
 from .toolbox import SwitchedOff
 
 log = logging.getLogger("agent")
@@ -22,6 +23,7 @@ class Turn:
     def __init__(self, session, prompt):
         self.session, self.prompt = session, prompt
         self.id = prompt.turn_id
+        self.record = OtherRecord(session) if switches.on("otherwise") else Record(session)
         self.text = self.reasoning = ""  # since the last tool call
         self.tokens = {"input": 0, "output": 0, "cached": 0}
         self.stopped = False
@@ -51,6 +53,7 @@ class Turn:
         except TurnFailed as error:
             self._complete("error", error=str(error), **error.details)
         except Refused as error:
+            self.record.end()
             self.session.emit("error", message=str(error))
         except sqlite3.Error as error:
             self._complete("error", error=str(error))
@@ -67,14 +70,12 @@ class Turn:
         """The model starts its answer again, knowing what it said so far and what the user says now."""
         if self.text:
             self._store()
-        if not switches.on("late-steer"):
-            self.session.store.add_message(self.session.stored_id, "user", text)
+        self.record.interject(text)
         self.steered = text
 
     def _heed(self) -> str:
         said, self.steered = self.steered, ""
-        if switches.on("late-steer"):  # stored with the next step, which never comes after a stop
-            self.session.store.add_message(self.session.stored_id, "user", said)
+        self.record.heed(said)
         return said
 
     async def _answer(self) -> None:
@@ -95,7 +96,7 @@ class Turn:
 
     async def _ask_model(self) -> None:
         session = self.session
-        told = context.messages(session.profile, session.stored_id, session.seeds, session.route)
+        told = context.messages(session.profile, session.stored_id, session.seeds, session.route, self.record.unstored)
         async with aclosing(model.stream(session.route, told)) as pieces:
             async for piece in pieces:
                 if self.steered:
@@ -129,7 +130,8 @@ class Turn:
         call = {"tool_id": f"call_{uuid.uuid4().hex[:8]}", "name": name, "args": args, "preview": preview}
         function = {"name": name, "arguments": json.dumps(args, ensure_ascii=False, separators=(",", ":"))}
         said = self.text
-        self._store(tool_calls=[{"id": call["tool_id"], "type": "function", "function": function}])
+        self.record.call(self.text, self.reasoning, {"id": call["tool_id"], "type": "function", "function": function})
+        self.text = self.reasoning = ""
         if said:
             self.session.emit("message.interim", text=said, already_streamed=True)
         self.session.emit("tool.start", **call)
@@ -137,8 +139,7 @@ class Turn:
 
     def end_tool(self, call: dict, result: object, error: str = "", summary: str = "") -> None:
         content = result if isinstance(result, str) else json.dumps(result, ensure_ascii=False)
-        self.session.store.add_message(self.session.stored_id, "tool", content, tool_call_id=call["tool_id"],
-                                       tool_name=call["name"])
+        self.record.result(call, content)
         ended = {"status": "failed", "error": error} if error else {"status": "completed"}
         duration = round(time.monotonic() - call.pop("started"), 3)
         self.session.emit("tool.complete", **call, **ended, result=result, duration_s=duration, summary=summary)
@@ -151,6 +152,7 @@ class Turn:
         try:
             if text:
                 self._store()
+            self.record.end()
             usage = self._usage()
         except sqlite3.Error as error:  # a full disk, for instance: the turn ends all the same
             status, usage, more = "error", {}, {"error": str(error)}
@@ -158,10 +160,9 @@ class Turn:
         self.session.emit("message.complete", turn_id=self.id, text=text, reasoning=reasoning, status=status,
                           usage=usage, **more)
 
-    def _store(self, **columns) -> None:
+    def _store(self) -> None:
         """The answer so far becomes a row of its own."""
-        self.session.store.add_message(self.session.stored_id, "assistant", self.text,
-                                       reasoning=self.reasoning or None, **columns)
+        self.record.answer(self.text, self.reasoning)
         self.text = self.reasoning = ""
 
     def _usage(self) -> dict:

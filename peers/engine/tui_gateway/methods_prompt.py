@@ -1,6 +1,9 @@
 """Prompts of the user, and answers to what the engine asks."""
 import asyncio
+import itertools
+import uuid
 from collections import Counter
+from collections.abc import Awaitable
 
 from agent import questions, scripted
 from agent.activity import busy
@@ -11,11 +14,15 @@ from ostrel_cli._desktop_initiator import typed_by_user
 from .server import Connection, Refusal, method, of_session
 
 _refused: Counter = Counter()  # how often a test word refused, by conversation and text
+# What an engine at rest says in turn with the switch "otherwise": after how many seconds, a turn's id, and a status.
+_receipts = itertools.cycle(itertools.product((0.05, 0), (None, "", "another"), ("queued", "streaming")))
 
 
 @of_session("prompt.submit")
 def submit(session: Session, params: dict) -> dict:
     text = str(params.get("text") or "")
+    if switches.on("otherwise") and "request_execution_receipt" in params:
+        raise Refusal(-32602, "unknown parameter: request_execution_receipt")
     _refuse_by_word(session, text)
     running = session.running
     if running and params.get("require_idle"):
@@ -32,10 +39,18 @@ def submit(session: Session, params: dict) -> dict:
     if word == "!after":
         return _after_own_turn(session, prompt, reply)
     session.submit(prompt)
+    if switches.on("otherwise"):
+        return _receive_otherwise(session, params, running)
     return _late(int(seconds or 35), reply) if word == "!late" else reply
 
 
-async def _late(seconds: int, reply: dict) -> dict:
+def _receive_otherwise(session: Session, params: dict, running: bool) -> Awaitable[dict]:
+    seconds, turn_id, status = next(_receipts)
+    execution = {"turn_id": turn_id and uuid.uuid4().hex, "stored_session_id": session.stored_id}
+    return _late(seconds, {"status": "queued" if running else status, "execution": execution})
+
+
+async def _late(seconds: float, reply: dict) -> dict:
     await asyncio.sleep(seconds)
     return reply
 
@@ -68,7 +83,7 @@ def steer(session: Session, params: dict) -> dict:
     if not session.running:
         return {"status": "rejected"}
     session.turn.steer(str(params.get("text") or ""))
-    return {"status": "redirected"}
+    return {"status": "queued" if switches.on("otherwise") else "redirected"}
 
 
 @of_session("prompt.background")

@@ -90,8 +90,8 @@ export interface SeedMessage {
 export interface PromptReceipt {
   /** "queued" behind running work, "streaming" when it runs at once. */
   status?: string;
-  /** Only when asked for. */
-  execution?: { turn_id?: string; stored_session_id?: string };
+  /** Some engines give it unasked, or without an id, or with another one than the turn's start. */
+  execution?: { turn_id?: string | null; stored_session_id?: string };
 }
 
 export interface AttachReceipt {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { RUNTIME_ID, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
+import { RUNTIME_ID, refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from './engine.fixture.ts';
 import { openPage, stubMainProcess } from './page.fixture.ts';
 
 const ROUNDS = 300;
@@ -23,8 +23,17 @@ function seeded(seed: number): () => number {
   };
 }
 
-/** Gives the engine a will of its own: it answers one prompt after the other, at its own pace, and stores them. */
-function work(engine: ScriptedEngine, random: () => number, givesReceipts: boolean) {
+const oneOf = <T>(random: () => number, ...choices: T[]): T => choices[Math.floor(random() * choices.length)] as T;
+
+/**
+ * Gives the engine a will of its own: it answers one prompt after the other, at its own pace, and stores them. What it may
+ * do one way or another, each engine does in its own.
+ */
+function work(engine: ScriptedEngine, random: () => number) {
+  const receipt = oneOf(random, 'none', 'null', 'blank', 'another', 'own', 'own', 'own');
+  const atRest = oneOf(random, 'streaming', 'queued');
+  const storesLate = random() < 0.5;
+  const takesWishes = random() < 0.5;
   const waiting: [text: string, turnId: string][] = [];
   const stored: { id: number; kind: string; content: string }[] = [];
   const store = (kind: string, content: string) => stored.push({ id: stored.length + 1, kind, content });
@@ -36,7 +45,8 @@ function work(engine: ScriptedEngine, random: () => number, givesReceipts: boole
   async function begin(text: string, turn_id: string) {
     const own = { stopped: false };
     turn = own;
-    store(text === 'own' ? 'process_notification' : 'user', text);
+    const ask = () => store(text === 'own' ? 'process_notification' : 'user', text);
+    if (!storesLate) ask();
     await pause(); // its reply goes out first
     if (turn !== own) return;
     report(true);
@@ -49,6 +59,7 @@ function work(engine: ScriptedEngine, random: () => number, givesReceipts: boole
       said += word;
       engine.words(word);
     }
+    if (storesLate) ask();
     if (said) store('assistant', said);
     engine.say('message.complete', { turn_id, text: said, status: own.stopped ? 'interrupted' : 'completed' });
     turn = null;
@@ -58,14 +69,17 @@ function work(engine: ScriptedEngine, random: () => number, givesReceipts: boole
   }
 
   function take(text: string) {
-    const status = turn ? 'queued' : 'streaming';
+    const status = turn ? 'queued' : atRest;
     const turn_id = `t${++turns}`;
     if (turn) waiting.push([text, turn_id]);
     else void begin(text, turn_id);
-    return { status, ...(givesReceipts && { execution: { turn_id } }) };
+    const named = { null: null, blank: ' ', another: `r${turns}`, own: turn_id, none: undefined }[receipt];
+    return { status, ...(named !== undefined && { execution: { turn_id: named } }) };
   }
 
-  engine.methods['prompt.submit'] = ({ text }) => take(String(text));
+  engine.methods['runtime.capabilities'] = () => (takesWishes ? { owned_turn_redirect: 1 } : {});
+  engine.methods['prompt.submit'] = ({ text, request_execution_receipt: wish }) =>
+    wish && !takesWishes ? refuse(-32602, 'unknown parameter') : take(String(text));
   engine.methods['session.interrupt'] = () => {
     waiting.length = 0;
     if (turn) turn.stopped = true;
@@ -77,6 +91,7 @@ function work(engine: ScriptedEngine, random: () => number, givesReceipts: boole
   };
   return {
     stored,
+    manner: [receipt, atRest, storesLate, takesWishes].join(),
     /** A turn that nobody here asked for. */
     beginOwn: () => take('own'),
     crash() {
@@ -91,7 +106,7 @@ test('in whatever order the user sends and stops and the connection breaks, the 
   for (let seed = 1; seed <= ROUNDS; seed++) {
     const random = seeded(seed * 7919);
     const engine = scriptEngine();
-    const { beginOwn, crash, stored } = work(engine, random, seed % 2 === 1);
+    const { beginOwn, crash, manner, stored } = work(engine, random);
     stubMainProcess().getSessionMessages.mockImplementation(async () => {
       await new Promise((resolve) => setTimeout(resolve, random() * 3));
       return structuredClone(stored) as never[];
@@ -118,11 +133,11 @@ test('in whatever order the user sends and stops and the connection breaks, the 
       }
       if (random() < 0.7) await vi.advanceTimersByTimeAsync(random() * 12);
     }
-    await vi.advanceTimersByTimeAsync(5000);
+    await vi.advanceTimersByTimeAsync(20_000);
     await Promise.all(sent);
 
     const rows = chat.read();
-    const about = `${seed}: ${did.join(' ')}\n${rows.join('\n')}`;
+    const about = `${seed} (${manner}): ${did.join(' ')}\n${rows.join('\n')}`;
     expect(chat.page.loading, about).toBe(false);
     expect(
       rows.filter((row) => row.endsWith('…')),
@@ -132,8 +147,16 @@ test('in whatever order the user sends and stops and the connection breaks, the 
     expect(unanswered, about).toEqual([]);
     const prompts = engine.sent('prompt.submit').map(({ text }) => text);
     expect(prompts, about).toEqual([...new Set(prompts)].sort());
-    if (!did.some((it) => ['stop', 'own', 'crash'].includes(it))) {
-      expect(rows, about).toEqual(stored.map(({ kind, content }) => `${kind === 'user' ? kind : 'agent'} ${content}`));
+    if (!did.some((it) => ['stop', 'crash'].includes(it))) {
+      const isNotice = (it: string | { kind: string }) =>
+        (typeof it === 'string' ? it : it.kind) === 'process_notification';
+      const told = stored
+        .filter((it) => !isNotice(it))
+        .map(({ kind, content }) => `${kind === 'user' ? kind : 'agent'} ${content}`);
+      expect(
+        rows.filter((row) => !isNotice(row)),
+        `${about}\n\n${told.join('\n')}`,
+      ).toEqual(told);
     }
     if (did.includes('own') || did.includes('lost')) continue;
     const asked = did.filter((it) => it !== 'stop');

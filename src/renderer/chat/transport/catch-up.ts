@@ -9,17 +9,26 @@ import {
 } from '../rows/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { readStoredEnd } from './history.ts';
+import { isOverdueForGood, takeOverdueTurns } from './overdue.ts';
 import { endStreaming } from './reducer/apply.ts';
 import type { Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
 import { failTurn, replaceWords } from './turn-failure.ts';
-import { finish, isQuiet } from './turns.ts';
+import { type Execution, finish, isQuiet } from './turns.ts';
+import { settleAnswers } from './unsure.ts';
 
 /**
  * Takes from the store what the tab didn't hear while its connection was lost. It does so only while the engine is
  * quiet, since events and store would tell the same twice; the end of the engine's work asks again.
  */
 export async function catchUp(tab: Tab): Promise<void> {
+  await readMissed(tab);
+  if (!(await isOverdueForGood(tab))) return;
+  takeOverdueTurns(tab);
+  await readMissed(tab);
+}
+
+async function readMissed(tab: Tab): Promise<void> {
   if (tab.missed !== 'something' || tab.away) return;
   const { identity } = tab;
   tab.missed = 'reading';
@@ -55,22 +64,27 @@ export function endLooking(tab: Tab): void {
 /** Without a store that can be read, what was heard stands. */
 function merge(tab: Tab, items: readonly HistoryItem[] | undefined): void {
   const stored = dbItemsToChatMessages(items ?? []);
-  const ended = tab.turns.executing?.turn;
-  if (ended) settleUnheardEnd(tab, ended, stored);
+  if (tab.turns.executing) settleUnheardEnd(tab, tab.turns.executing, stored);
   // Whoever asks every few seconds mostly hears the same again.
   const told = JSON.stringify(items ?? null);
   const { transcript } = tab.options;
   const { merged } = tab;
   if (told !== merged?.told || transcript.rows() !== merged.rows || tab.turns !== merged.turns) {
-    tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
+    if (items && tab.turns.unsure.length > 0) settleAnswers(tab, stored);
+    else tab.updateBegunRows((rows) => reconcileAfterDbRefresh(rows, stored));
     tab.merged = { told, rows: transcript.rows(), turns: tab.turns };
   }
   if (items) tab.options.onStoreRead?.(stored);
 }
 
 /** The turn ended while nobody listened: it went well if the store holds its answer. */
-function settleUnheardEnd(tab: Tab, turn: ChatTurn, stored: Rows): void {
+function settleUnheardEnd(tab: Tab, { turn, before = [] }: Execution, stored: Rows): void {
   withdrawQuestions(tab);
+  for (const one of [...before, turn]) settleTurn(tab, one, stored);
+  tab.setTurns({ ...finish(tab.turns), parked: tab.turns.stopped });
+}
+
+function settleTurn(tab: Tab, turn: ChatTurn, stored: Rows): void {
   tab.updateBegunRows((rows) => endStreaming(rows, turn));
   const lost = t('errors.connectionLost');
   const doubted = withActiveAssistant(tab.options.transcript.rows(), turn, 'failed', {
@@ -83,5 +97,5 @@ function settleUnheardEnd(tab: Tab, turn: ChatTurn, stored: Rows): void {
       (row) => isInDoubt(row) && 'turnId' in row && row.turnId === turn.turnId,
     );
   if (failed) failTurn(tab, turn, lost, 'unknown');
-  tab.setTurns({ ...finish(tab.turns), parked: tab.turns.stopped });
+  else if (turn.status === 'running') turn.status = 'completed';
 }

@@ -129,6 +129,7 @@ function takeSessionInfo(tab: Tab, info: Payload, connection: Connection): void 
   tab.options.setToolProgress(null);
   // The engine gave it up without a word.
   if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
+  if (tab.turns.unsure.length > 0) noteMissed(tab);
   void catchUp(tab);
 }
 

@@ -29,7 +29,13 @@ const complete = (turn_id: string, text: string, more: object = {}) =>
 test('a first message opens a conversation, streams its answer and ends', async () => {
   const chat = openPage();
   expect(await chat.send('Hi')).toBe(true);
-  expect(engine.asked()).toEqual(['session.create', 'session.route', 'session.vision', 'prompt.submit']);
+  expect(engine.asked()).toEqual([
+    'session.create',
+    'session.route',
+    'session.vision',
+    'runtime.capabilities',
+    'prompt.submit',
+  ]);
   expect(engine.sent('prompt.submit')[0]).toMatchObject({ text: 'Hi', queued: true, desktop_submit_proof: 'proof' });
   expect(chat.options()).toMatchObject({ ostrelSessionId: STORED_ID, sessionRoutePinned: true });
 
@@ -150,6 +156,7 @@ test.each([
   ['while the message waits', 'queued'],
 ])('a turn of the engine’s own that begins and ends %s stands above the message', async (_, status) => {
   const chat = openPage();
+  engine.methods['prompt.submit'] = () => ({ status: 'streaming', execution: { turn_id: 't1' } });
   await chat.send('One');
   start('t1');
   if (status === 'streaming') complete('t1', 'First.');
@@ -178,6 +185,28 @@ test.each([
   report(false);
   expect(chat.read()).toEqual(['user One', 'agent First.', 'agent By the way.', 'user Two', 'agent Second.']);
   expect(chat.page.loading).toBe(false);
+});
+
+test.each([
+  ['an answer', {}, 'agent Second.'],
+  ['a refusal', { status: 'error', error: 'no credit', text: '' }, 'agent  ✗ no credit'],
+])('a receipt that names another turn than its own costs a moment: %s', async (_, more, shown) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage();
+  for (const [index, text] of ['First', 'Second'].entries()) {
+    engine.methods['prompt.submit'] = () => ({
+      status: 'queued',
+      execution: { turn_id: index === 0 ? 't1' : 'other' },
+    });
+    await chat.send(text);
+    start(`t${index + 1}`);
+    complete(`t${index + 1}`, `${text}.`, index === 0 ? {} : more);
+    report(false);
+  }
+  store('First', 'First.', 'Second', ...('error' in more ? [] : ['Second.']));
+  await vi.advanceTimersByTimeAsync(6000);
+  expect([chat.read(), chat.page.loading]).toEqual([['user First', 'agent First.', 'user Second', shown], false]);
 });
 
 test('stopping drops what still streams, parks the queue, and the next message goes out', async () => {

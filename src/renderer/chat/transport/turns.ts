@@ -1,7 +1,7 @@
 import type { ChatTurn } from '../rows/index.ts';
 
 /** The turn that the engine works on. What the engine streams belongs to it, whatever the user does meanwhile. */
-interface Execution {
+export interface Execution {
   readonly turn: ChatTurn;
   /** The engine began it by itself, for instance when a background process ended. */
   readonly engineOwn: boolean;
@@ -11,6 +11,8 @@ interface Execution {
   readonly torn?: boolean;
   /** The engine's own id of the turn. */
   readonly engineTurnId?: string;
+  /** What was taken before it, and ended as unheard. */
+  readonly before?: readonly ChatTurn[];
 }
 
 /**
@@ -25,6 +27,10 @@ export interface Turns {
   readonly waiting: readonly ChatTurn[];
   /** The work before the first waiting turn has ended: the next start is its own. */
   readonly waitingIsNext: boolean;
+  /** The engine has been seen to call a turn at its start as in its prompt's receipt. Others needn't. */
+  readonly idsHold: boolean;
+  /** Which of these the engine has answered when is a guess, until the store was read. */
+  readonly unsure: readonly ChatTurn[];
   /** They never began, while the engine still has something to say of the turn before them. */
   readonly cancelled: readonly ChatTurn[];
   /** Whether the engine is busy, in its own words; null while it has said nothing. */
@@ -40,6 +46,8 @@ export const NO_TURNS: Turns = {
   executing: null,
   waiting: [],
   waitingIsNext: false,
+  idsHold: false,
+  unsure: [],
   cancelled: [],
   running: null,
   stopped: false,
@@ -92,16 +100,21 @@ export function keepBack(turns: Turns, turn: ChatTurn): Turns {
   return { ...release(turns, turn), cancelled: [...turns.cancelled, ...(mayHearMore ? [turn] : [])] };
 }
 
-/** The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. */
-export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean): Turns {
-  const released = release(turns, turn);
+/**
+ * The engine took the prompt. Behind other work it waits, even if the engine doesn't call it queued. `hasAnswered`: a turn
+ * has ended meanwhile, be it this one or another.
+ */
+export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean, hasAnswered = false): Turns {
+  const released = { ...release(turns, turn), ...(hasAnswered && { unsure: [...turns.unsure, turn] }) };
   const { waiting } = turns;
   if (!queuedByEngine && !hasWork(turns)) {
     return { ...released, executing: { turn, engineOwn: false, started: false }, cancelled: [], running: true };
   }
   // A stop that came after the prompt takes it out of the engine's queue.
   if (turn.status !== 'running') return released;
-  return { ...released, waiting: [...waiting, turn], waitingIsNext: waiting.length > 0 && turns.waitingIsNext };
+  // Some say so even at rest.
+  const waitingIsNext = waiting.length > 0 ? turns.waitingIsNext : turns.executing === null;
+  return { ...released, waiting: [...waiting, turn], waitingIsNext };
 }
 
 /** The engine refuses a prompt that counted as taken. */
@@ -120,10 +133,14 @@ export function start(given: Turns, engineTurnId: string | undefined, engineTurn
   const { executing, waitingIsNext, waiting } = turns;
   const first = executing || !waitingIsNext ? undefined : waiting[0];
   // The engine may have work of its own before it.
-  const next = first && isSame(first.engineTurnId, engineTurnId) ? first : undefined;
+  const next = first && (!turns.idsHold || isSame(first.engineTurnId, engineTurnId)) ? first : undefined;
   const begun = executing ?? { turn: next ?? engineTurn(), engineOwn: next === undefined };
+  const isNamed = engineTurnId !== undefined && begun.turn.engineTurnId === engineTurnId;
+  const isSure = (turns.unsure.length === 0 && (isNamed || !first)) || turns.unsure.includes(begun.turn);
   return {
     ...turns,
+    idsHold: turns.idsHold || isNamed,
+    unsure: isSure ? turns.unsure : [...turns.unsure, begun.turn],
     executing: { ...begun, started: true, ...(engineTurnId !== undefined && { engineTurnId }) },
     waiting: waiting.filter((turn) => turn !== next),
     waitingIsNext: false,
@@ -165,6 +182,26 @@ export function report(turns: Turns, running: boolean, engineTurn: () => ChatTur
   if (turns.executing) return { ...turns, executing: { ...turns.executing, started: true }, running: true };
   if (turns.waiting.length > 0 && turns.waitingIsNext) return { ...turns, running: true };
   return { ...turns, executing: { turn: engineTurn(), engineOwn: true, started: true }, running: true };
+}
+
+/** The engine rests, and yet a prompt that it has taken waits. */
+export function isOverdue({ executing, waiting, running }: Turns): boolean {
+  return executing === null && waiting.length > 0 && running !== true;
+}
+
+/** What waited has ended unheard, or never will. */
+export function takeOverdue(turns: Turns): Turns {
+  const turn = turns.waiting.at(-1);
+  if (!turn) return turns;
+  const executing = { turn, engineOwn: false, started: true, torn: true, before: turns.waiting.slice(0, -1) };
+  return { ...turns, executing, waiting: [], waitingIsNext: false, idsHold: false, running: false };
+}
+
+/** The store has told which turns have their answers. The others are still to come. */
+export function settle(turns: Turns, unanswered: readonly ChatTurn[]): Turns {
+  for (const turn of unanswered) turn.status = 'running';
+  const waiting = [...unanswered, ...turns.waiting];
+  return { ...turns, unsure: [], waiting, waitingIsNext: turns.executing === null && waiting.length > 0 };
 }
 
 /** The user stopped. What the engine executes ends with the engine's word. */

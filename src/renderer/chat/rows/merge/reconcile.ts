@@ -22,11 +22,15 @@ export function reconcileAfterDbRefresh(
   // What lies before the first shared exchange is earlier history, which is none of this merge's business.
   let next = twins.find((twin) => twin !== undefined) ?? recorded.length;
   const lastShared = twins.findLastIndex((twin) => twin !== undefined);
+  /** Its line was lost while it waited, and what the engine did before it stands below it here. */
+  const isToldElsewhere = ({ opener, rest }: Exchange) =>
+    rest.some((row) => isBubbleMessage(row) && row.outcomeUnknown) &&
+    recorded.some((it, at) => at >= next && !twins.includes(at) && keyOf(it.opener) === keyOf(opener));
   for (const [index, exchange] of live.entries()) {
     const twin = twins[index];
     const record = twin === undefined ? undefined : recorded[twin];
     if (twin === undefined || !record) {
-      rows.push(...rowsOf(exchange));
+      if (!isToldElsewhere(exchange)) rows.push(...rowsOf(exchange));
       continue;
     }
     const later = index === lastShared ? recorded.slice(twin + 1) : [];
@@ -43,6 +47,8 @@ export function reconcileAfterDbRefresh(
   }
   return withAsides(dedupeMessageIds(rows), current).map(clearPending);
 }
+
+const keyOf = (row: ChatMessage | undefined) => row && reconciliationKey(row);
 
 const isSteering = ({ opener }: Exchange): boolean => opener?.role === 'user';
 

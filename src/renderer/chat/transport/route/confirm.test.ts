@@ -60,6 +60,7 @@ test('a model chosen in the chat is switched to, and read back before the prompt
     'config.set',
     'session.route',
     'session.vision',
+    'runtime.capabilities',
     'prompt.submit',
   ]);
   expect(engine.sent('config.set')).toEqual([
@@ -104,7 +105,7 @@ test('a switch that the engine wants confirmed says why', async () => {
 test('without a chosen model the engine takes its own, and nothing is checked', async () => {
   const chat = openPage({ provider: 'auto', model: '' });
   await chat.send('Hi');
-  expect(engine.asked()).toEqual(['session.create', 'prompt.submit']);
+  expect(engine.asked()).toEqual(['session.create', 'runtime.capabilities', 'prompt.submit']);
   expect(chat.options().sessionRoutePinned).toBe(false);
 });
 

@@ -8,7 +8,8 @@ const ANSWERS: CorrectionStatus[] = ['received', 'not-current', 'unsupported'];
 /** Tells a voice call that the engine took its task, and gives it the way to correct that very turn and no other. */
 export function confirmVoiceTask(tab: Tab, client: DashboardSocket, turn: ChatTurn, receipt: PromptReceipt): void {
   const { session, identity } = tab;
-  const { turn_id: turnId = '', stored_session_id: storedId } = receipt.execution ?? {};
+  const { turn_id, stored_session_id: storedId } = receipt.execution ?? {};
+  const turnId = turn_id ?? '';
   const sessionId = session.id;
 
   if (sessionId && storedId && storedId === tab.conversation.storedId && /^[0-9a-f]{32}$/.test(turnId)) {

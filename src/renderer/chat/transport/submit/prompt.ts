@@ -1,10 +1,12 @@
-import type { PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
+import { DASHBOARD_LEVEL, type PromptReceipt } from '../../../../shared/dashboard/protocol.ts';
 import { DashboardRefusalError, type DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { fieldsOf } from '../../../../shared/record.ts';
 import { pause } from '../../../pause.ts';
 import { assertModelHealthAvailable } from '../../failures/index.ts';
 import type { ChatAttachment, ChatTurn } from '../../rows/index.ts';
+import { namesTurns } from '../abilities.ts';
 import { beginBoxRequest } from '../box-request.ts';
+import { catchUp } from '../catch-up.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { leaveDeadLine } from '../dead-line.ts';
@@ -14,7 +16,7 @@ import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.
 import { inReadySession } from '../session/ready.ts';
 import { mustLeaveSession, sessionBusy } from '../session/runtime.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
-import { profileParam, reportRunning, type Tab, type Unreceipted } from '../tab.ts';
+import { profileParam, type Tab, type Unreceipted } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
 import { accept, withdraw } from '../turns.ts';
 import type { Prompt } from '../types.ts';
@@ -68,11 +70,12 @@ async function submitTo(client: DashboardSocket, tab: Tab, connection: Connectio
   await inReadySession(tab, { client, excludeUserId: prompt.turn.userId, imageAttached }, async (sessionId) => {
     assertWanted(way);
     prompt.stage = 'preparing';
+    const isNamed = tab.session.level >= DASHBOARD_LEVEL.durableRoute && namesTurns(client);
     await askLeave(way);
     const text = await attach(way, sessionId);
     const proof = await proveFirstPrompt(way, sessionId, text);
     beginBoxRequest(tab, prompt.turn, connection.server);
-    await dispatch(way, sessionId, text, proof);
+    await dispatch(way, sessionId, text, { proof, wantsName: await isNamed });
   });
   if (identity === tab.identity) handOverRoute(way);
 }
@@ -129,7 +132,12 @@ async function proveFirstPrompt({ tab, connection }: Way, sessionId: string, tex
   return session === tab.session ? proof : null;
 }
 
-async function dispatch(way: Way, sessionId: string, text: string, proof: string | null): Promise<void> {
+async function dispatch(
+  way: Way,
+  sessionId: string,
+  text: string,
+  { proof, wantsName }: { proof: string | null; wantsName: boolean },
+): Promise<void> {
   const { tab, client, prompt, isCurrent } = way;
   const unreceipted: Unreceipted = { turn: prompt.turn, sessionId, events: [] };
   // Taken before it leaves: the engine may have stored it by the time the socket is done with it.
@@ -153,7 +161,7 @@ async function dispatch(way: Way, sessionId: string, text: string, proof: string
     {
       ...params,
       ...(proof && { desktop_submit_proof: proof }),
-      request_execution_receipt: true,
+      ...(wantsName && { request_execution_receipt: true as const }),
     },
     { boundary, timeoutMs: NO_LIMIT_MS },
   );
@@ -212,15 +220,21 @@ function takeReceipt(way: Way, { turn, sessionId, events }: Unreceipted, receipt
   tab.unreceipted = null;
   if (!way.isCurrent() || sessionId !== tab.session.id) return;
   if (receipt) {
-    turn.engineTurnId = receipt.execution?.turn_id;
-    const queued = receipt.status === 'queued' || hasWaited(turn, events);
-    tab.setTurns(accept(tab.turns, turn, queued));
+    turn.engineTurnId = trimmedText(fieldsOf(receipt.execution), 'turn_id') || undefined;
+    const queued = receipt.status === 'queued' || (tab.turns.idsHold && hasWaited(turn, events));
+    tab.setTurns(
+      accept(
+        tab.turns,
+        turn,
+        queued,
+        events.some(({ type }) => type === 'message.complete'),
+      ),
+    );
     noteReceipt(way, receipt);
-    // The engine is at work for somebody else.
-    if (queued && turn.status === 'running' && !tab.turns.executing) reportRunning(tab, true);
   }
   // Only now it is known whose these are: the new turn's, or those of the work before it.
   for (const event of events) handleEngineEvent(tab, connection, event);
+  void catchUp(tab);
 }
 
 /** Whether the engine has begun and ended a turn of its own while the prompt was on its way: it was told before this one. */
