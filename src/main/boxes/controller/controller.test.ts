@@ -133,6 +133,18 @@ describe('a box that is connected', () => {
     expect([boxes.status().phase, tools()]).toEqual(['ready', ['configured', 'mcp-not-connected']]);
   });
 
+  test('is in use while a skill trickles, and can be disconnected', async () => {
+    const box = await runningBox('B1', { skills: [sharedSkill('slow')] });
+    box.switches = { on: '/api/v1/skills/slow', trickle: true };
+    const { engine, afterSync, ask, context } = await openController();
+    expect(await ask('intranet-sync', box.address, 'B1')).toMatchObject({
+      phase: 'ready',
+      snapshot: { models: [{ configured: true }], features: { skills: { state: 'preparing' } } },
+    });
+    expect([engine.restarts, afterSync.mock.calls.length]).toEqual([1, 1]);
+    expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({ ok: true });
+  });
+
   test('keeps its shared skills in view, and to copy, whatever becomes of a later run', async () => {
     const box = await runningBox('B1', { skills: [sharedSkill('minutes')] });
     const { boxes, ask, connect, context } = await openController();

@@ -95,7 +95,11 @@ async function runOnce(it: Activation, wish: SyncWish, signal: AbortSignal, onMo
   });
   const isCancelled = signal.aborted && !session.signal.aborted;
   if (isCancelled) result = { ...result, status: 'failed', code: hasPublished ? 'background-cancelled' : 'cancelled' };
-  if (result.status !== 'runtime-busy') it.wish = result.isUnfinished && isWanted() ? {} : undefined;
+  if (result.status !== 'runtime-busy') it.wish = undefined;
+  // Until then nothing is held up: neither a restart of the engines, nor a disconnect.
+  void result.unfinished?.then(() => {
+    if (isUsable(it) && !session.signal.aborted) it.wish ??= {};
+  });
   if (result.snapshot?.mcpServers?.some((row) => row.state === 'conflict'))
     it.usage?.recordMcpConflicts(result.snapshot);
   takeResult(it, result);

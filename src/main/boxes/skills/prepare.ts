@@ -1,9 +1,10 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { whenFree } from '../../../platform/files/index.ts';
+import { moveWhenFree, whenFree } from '../../../platform/files/index.ts';
 import type { SkillFailureCode } from '../../../shared/boxes/snapshot.ts';
 import { directory, extractZip, tree, treeDigest } from '../../archives/index.ts';
 import { readManifest } from '../../box-manifest/index.ts';
+import type { WaitFor } from '../beside.ts';
 import { checkFoldersIfThere, flushTree, removeScratch } from '../disk.ts';
 import { type Artifact, knowsBoxes } from '../distribution.ts';
 import { sameJson } from '../same-json.ts';
@@ -31,10 +32,8 @@ interface SkillSyncRequest {
   manifest: unknown;
   signal?: AbortSignal;
   current: () => boolean;
-  /** After so long, what is whole is delivered, and the rest is put off. */
-  patienceMs: number;
-  /** Asked then whether somebody waits for this. If not, it goes on until one skill is whole. */
-  onLate: () => Promise<boolean>;
+  /** What isn't whole in time is put off. */
+  waitFor: WaitFor;
 }
 
 type Preparation = SkillSyncRequest & { address: string; stage: string };
@@ -117,44 +116,56 @@ async function prepare(preparation: Preparation, skills: BoxSkill[], odd: OddEnt
 
 /** What became of each; nothing of those that were put off. */
 async function fetchSkills(preparation: Preparation, skills: BoxSkill[]) {
+  const { identityRoot: root, stage, address, boxSerialNumber, waitFor } = preparation;
+  const results = await Promise.all(
+    skills.map((skill) =>
+      waitFor(JSON.stringify([address, boxSerialNumber, skill]), (signal) =>
+        whenOneIsDone(() => fetchSkill(preparation, skill, signal)),
+      ),
+    ),
+  );
   const fetched = new Map<string, SharedSkillEntry | SkillFailureCode>();
-  const enough = new AbortController();
-  const signal = AbortSignal.any([enough.signal, ...(preparation.signal ? [preparation.signal] : [])]);
-  const current = () => !signal.aborted && preparation.current();
-  const queue = [...skills];
-  let isLate = false;
-  function stopIfLate(isAwaited = false): void {
-    const isAnyWhole = [...fetched.values()].some((it) => typeof it === 'object');
-    if (isLate && (isAwaited || isAnyWhole)) enough.abort();
-  }
-  let asked: Promise<void> | undefined;
-  const timer = setTimeout(() => {
-    isLate = true;
-    asked = preparation.onLate().then(stopIfLate, () => stopIfLate(true));
-  }, preparation.patienceMs);
-
-  async function work(): Promise<void> {
-    for (let skill = queue.shift(); skill && current(); skill = queue.shift()) {
-      const result = await fetchSkill({ ...preparation, signal, current }, skill);
-      if (typeof result === 'string' && !current()) return;
-      fetched.set(skill.id, result);
-      stopIfLate();
+  for (const [index, { id }] of skills.entries()) {
+    const result = results[index];
+    if (typeof result === 'object') {
+      await mkdir(stageFolder(root, stage), { recursive: true, mode: 0o700 });
+      await moveWhenFree(skillPlaces(root, result.stage, id).incoming, skillPlaces(root, stage, id).incoming);
+      await removeScratch(stageFolder(root, result.stage));
     }
+    if (result) fetched.set(id, typeof result === 'object' ? result.skill : result);
   }
-  await Promise.all(Array.from({ length: FETCHED_TOGETHER }, work)).finally(() => clearTimeout(timer));
-  await asked; // It may still be writing.
   return fetched;
 }
 
-async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<SharedSkillEntry | SkillFailureCode> {
-  const { identityRoot: root, stage, address, deviceId, boxSerialNumber, clientVersion, signal, current } = preparation;
-  const { id, version, sha256, size } = skill;
+let free = FETCHED_TOGETHER;
+const queue: (() => void)[] = [];
+
+async function whenOneIsDone<T>(work: () => Promise<T>): Promise<T> {
+  if (free > 0) free -= 1;
+  else await new Promise<void>((resolve) => queue.push(resolve));
+  try {
+    return await work();
+  } finally {
+    const next = queue.shift();
+    if (next) next();
+    else free += 1;
+  }
+}
+
+/** Into a stage of its own, since it may outlast the update that asked for it. Never rejects. */
+async function fetchSkill(
+  { identityRoot: root, address, deviceId, boxSerialNumber, clientVersion }: Preparation,
+  { id, version, sha256, size, url: path, minClientVersion }: BoxSkill,
+  signal: AbortSignal,
+): Promise<{ stage: string; skill: SharedSkillEntry } | SkillFailureCode> {
+  const stage = newStageName();
   const file = join(stageFolder(root, stage), `${id}.zip`);
   const { incoming } = skillPlaces(root, stage, id);
+  let isWhole = false;
   try {
-    if (older(clientVersion, skill.minClientVersion)) return 'incompatible-client';
+    if (older(clientVersion, minClientVersion)) return 'incompatible-client';
     await mkdir(incoming, { recursive: true, mode: 0o700 });
-    const wanted = { address, path: skill.url, deviceId, bytes: size, sha256, file, current };
+    const wanted = { address, path, deviceId, bytes: size, sha256, file, current: () => !signal.aborted };
     const isGenuine = await withTimeLimit(signal, downloadLimitMs(size), (timed) =>
       downloadArchive({ ...wanted, signal: timed }),
     );
@@ -164,11 +175,12 @@ async function fetchSkill(preparation: Preparation, skill: BoxSkill): Promise<Sh
     check(files['SKILL.md'], 'skill-file-missing');
     const name = skillName(await whenFree(() => readFile(join(incoming, 'SKILL.md'), 'utf8')));
     await flushTree(incoming, files);
-    return { id, version, boxSerialNumber, name, sha256, files };
+    isWhole = true;
+    return { stage, skill: { id, version, boxSerialNumber, name, sha256, files } };
   } catch {
     // The box knows one code for all else that may be wrong with a download or an archive.
     return 'unpack-failed';
   } finally {
-    await removeScratch(file);
+    await removeScratch(isWhole ? file : stageFolder(root, stage));
   }
 }

@@ -62,7 +62,7 @@ export async function applyModels(run: Run, read: ReadBox, before: ProfileState)
 }
 
 /** What stands in the files by now, for a run that ends early. */
-export function takeStock(root: string, { hello, box, excess, questions }: ReadBox, plan: ManagedPlan): AfterModels {
+function takeStock(root: string, { hello, box, excess, questions }: ReadBox, plan: ManagedPlan): AfterModels {
   const skills = { installed: readSharedSkillList(root), installResults: [] };
   const snapshot = buildBoxSnapshot({ hello, address: box.address, plan, questions, skills, excess });
   for (const part of BACKGROUND_PARTS) snapshot.features[part] = { state: 'preparing' };

@@ -1,24 +1,24 @@
-import { join } from 'node:path';
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
-import { fileBytes } from '../../shared-files/index.ts';
-import { sameJson } from '../same-json.ts';
 import { prepareSkillSync } from '../skills/prepare.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { oddServers, parseMcp } from '../wire/mcp-servers.ts';
 import { BOX_CLIENT_VERSION, boxOrigin } from '../wire/protocol.ts';
 import { readSkills } from '../wire/skill-manifest.ts';
-import { applyThroughSession, takeStock } from './apply-models.ts';
+import { applyThroughSession } from './apply-models.ts';
 import { boxContentDigest } from './content-digest.ts';
 import type { ReadBox } from './read-box.ts';
-import { BACKGROUND_PARTS, fail, finish, PATIENCE_MS, type Run } from './run.ts';
+import { BACKGROUND_PARTS, fail, finish, patienceOf, type Run } from './run.ts';
 import { prepareServices, showServices } from './services.ts';
 import { buildBoxSnapshot } from './snapshot.ts';
 import type { BoxSyncResult } from './types.ts';
 import type { ProfileState } from './withdrawals.ts';
 
+/** The models wait for it with their first use, and no skill needs a restart of the engines. */
+const SKILLS_PATIENCE_MS = 5000;
+
 /** Fetches services and secrets, then skills, and applies what is whole. */
 export async function applyRest(run: Run, read: ReadBox, before: ProfileState): Promise<BoxSyncResult> {
-  const { artifact, identityRoot, profileDir, onProgress } = run.request;
+  const { artifact, identityRoot, onProgress } = run.request;
   const { box, deviceId, raw, hello, manifest, excess, questions } = read;
 
   run.failure.code = 'mcp-config-failed';
@@ -34,21 +34,6 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
   if (servers && !services) return fail(run, { status: 'stopped', code: 'cancelled' });
   if (!run.current()) return fail(run);
 
-  /** The services don't wait for skills that take long. True when that has changed the profile. */
-  async function applyServices(): Promise<boolean> {
-    if (!services || !run.current()) return false;
-    const settings = () => ['config.yaml', '.env'].map((name) => String(fileBytes(join(profileDir, name))));
-    const unwritten = settings();
-    const { plan } = await applyThroughSession(run, read, before, { hello: raw, ...services });
-    if (!plan) return true; // The run has to say why.
-    if (run.afterModels) {
-      const { retainedServices, retainedParts } = takeStock(identityRoot, read, plan);
-      Object.assign(run.afterModels, { retainedServices, retainedParts });
-    }
-    onProgress?.('preparing');
-    return !sameJson(unwritten, settings());
-  }
-
   run.failure = { code: 'skill-install-failed', parts: ['skills'] };
   const update = await prepareSkillSync({
     artifact,
@@ -60,12 +45,10 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
     manifest,
     signal: run.signal,
     current: run.current,
-    patienceMs: run.request.patienceMs ?? PATIENCE_MS,
-    onLate: applyServices,
+    waitFor: patienceOf(run, SKILLS_PATIENCE_MS),
   });
   try {
     if (!run.current()) return fail(run);
-    if (update.isUnfinished) run.isUnfinished = true;
     run.failure = { code: 'background-apply-failed', parts: BACKGROUND_PARTS };
     const input = {
       hello: raw,

@@ -5,10 +5,9 @@ import {
   FEATURE_SERVICES,
   type WithdrawalItem,
 } from '../../../shared/boxes/snapshot.ts';
+import { besideRun, type WaitFor } from '../beside.ts';
 import type { ModelOffer } from '../store/candidate.ts';
 import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
-
-export const PATIENCE_MS = 30_000;
 
 /** What comes after the models. */
 export const BACKGROUND_PARTS = ['video', 'knowledgeBase', 'skills'] as const;
@@ -26,9 +25,8 @@ export interface Run {
   request: BoxSyncRequest;
   /** The time limit, the session's end and the user's cancel. */
   signal: AbortSignal;
-  /** The same without the time limit, for what may go on after the run. */
-  stopped: AbortSignal;
-  isUnfinished?: boolean;
+  /** What takes longer than the run waits for it. */
+  putOff: Promise<unknown>[];
   current: () => boolean;
   /** What a failure at this moment is called, and which parts it is about. */
   failure: { code: string; parts: readonly BackgroundPart[] };
@@ -38,6 +36,16 @@ export interface Run {
   withdrawals: WithdrawalItem[];
   offer?: ModelOffer;
 }
+
+/** Waits for what may go on beside the run. */
+export const patienceOf = ({ request, signal, putOff }: Run, ms: number): WaitFor =>
+  besideRun({
+    session: request.session.signal,
+    cancel: request.signal,
+    signal,
+    ms: Math.min(ms, request.patienceMs ?? ms),
+    putOff,
+  });
 
 /** The features that these services stand behind. */
 export function partsServedBy(names: readonly string[]): BackgroundPart[] {
@@ -53,7 +61,7 @@ export function addWithdrawals(run: Run, items: WithdrawalItem[]): void {
 
 /** The result with what the run has gathered on its way. */
 export function finish(
-  { request, discoveredBoxes, withdrawals, offer, isUnfinished }: Run,
+  { request, discoveredBoxes, withdrawals, offer, putOff }: Run,
   result: BoxSyncResult,
 ): BoxSyncResult {
   const isHeard = withdrawals.length > 0 && isWanted(request);
@@ -62,14 +70,14 @@ export function finish(
     ...(discoveredBoxes && { discoveredBoxes }),
     ...(isHeard && { withdrawals }),
     ...(offer && { offer }),
-    ...(isUnfinished && { isUnfinished }),
+    ...(putOff.length > 0 && { unfinished: Promise.race(putOff) }),
   };
 }
 
 /** Ends the run early. Models that are in place stay, and the snapshot says what became of the rest. */
 export function fail(run: Run, given: Partial<Pick<BoxSyncResult, 'status' | 'code'>> = {}): BoxSyncResult {
   const { request, afterModels, mcpRows, failure } = run;
-  run.isUnfinished = false; // What failed would fail again at once, and fetch all skills for it.
+  run.putOff = []; // What failed would fail again at once.
   const status = given.status ?? (run.current() ? 'failed' : 'stopped');
   const isCancelled = request.signal?.aborted && isWanted(request);
   const cancelCode = afterModels ? 'background-cancelled' : 'cancelled';

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
 import { textOf } from '../../../shared/record.ts';
 import { profileOwnership } from '../../box-manifest/index.ts';
@@ -14,13 +13,10 @@ import { check } from '../wire/fields.ts';
 import { type BoxMcpServer, ENGINE_PYTHON, parseMcpSecrets } from '../wire/mcp-servers.ts';
 import { boxOrigin } from '../wire/protocol.ts';
 import type { ReadBox } from './read-box.ts';
-import { PATIENCE_MS, partsServedBy, type Run } from './run.ts';
+import { partsServedBy, patienceOf, type Run } from './run.ts';
 
-/**
- * Those that a run put off, by what was asked. The next one hears how they fail: begun anew each time, a large package
- * that is no good would be fetched without end.
- */
-const putOff = new Map<string, ReturnType<typeof prepareMcpPackage>>();
+/** The engines restart once for the models and whatever service is ready by then. */
+const PATIENCE_MS = 30_000;
 
 interface PreparedServices {
   prepared: PreparedMcpPackage[];
@@ -78,27 +74,20 @@ export async function prepareServices(
 
   const local = admitted.filter((it) => it.type === 'local');
   run.failure.parts = partsServedBy(local.map(({ name }) => name));
-  const late = wait(run.request.patienceMs ?? PATIENCE_MS, { status: 'late', code: 'mcp-package-late' } as const, {
-    ref: false,
-  });
+  const waitFor = patienceOf(run, PATIENCE_MS);
   let isWaiting = true;
   const results = await Promise.all(
-    local.map(({ name, command, requires, package: published }) => {
+    local.map(async ({ name, command, requires, package: published }) => {
       if (command !== ENGINE_PYTHON) return { status: 'failed', code: 'mcp-config-failed' } as const;
       const onProgress = (stage: BoxMcpRow['stage']) => isWaiting && change([name], { stage });
       const request = { ...source, name, requires, package: published };
-      const key = JSON.stringify(request);
-      // One that is late goes on beside the others, and the next run finds it.
-      const preparing =
-        putOff.get(key) ??
-        prepareMcpPackage({ ...request, onProgress, signal: run.stopped, current: run.request.current });
-      putOff.delete(key);
-      return Promise.race([preparing, late]).then((result) => {
-        if (result.status !== 'late') return result;
-        putOff.set(key, preparing);
-        void preparing.then(({ status }) => status !== 'failed' && putOff.delete(key));
-        return result;
-      });
+      const { current } = run.request;
+      const result = await waitFor(
+        JSON.stringify(request),
+        (signal) => prepareMcpPackage({ ...request, onProgress, signal, current }),
+        ({ status }) => status === 'failed', // else its cache is asked again
+      );
+      return result ?? ({ status: 'late', code: 'mcp-package-late' } as const);
     }),
   );
   isWaiting = false;
@@ -108,7 +97,6 @@ export async function prepareServices(
     if (result.status === 'ready') prepared.push(result.prepared);
     else if ('code' in result) defer(name, result.code);
     else return undefined;
-    if (result.status === 'late') run.isUnfinished = true;
   }
 
   const withSecrets = admitted.filter(({ secretEnv }) => secretEnv.length > 0).map(({ name }) => name);

@@ -199,7 +199,7 @@ test('a busy engine lets the services wait; a cancel keeps the models and leaves
   await expect.poll(() => box.requests.at(-1)?.path).toMatch(/minutes/);
   cancel.abort();
   expect(await result).toMatchObject({ status: 'stopped', code: 'background-cancelled' });
-  expect(files()).toEqual(before);
+  await expect.poll(files).toEqual(before);
 });
 
 test('a package that is slow holds up only itself, and goes on between two runs', async () => {
@@ -209,11 +209,28 @@ test('a package that is slow holds up only itself, and goes on between two runs'
   });
   const request = { address: box.address, patienceMs: 3000, session: session() };
   const pass = async () => {
-    const { snapshot, isUnfinished = false } = await sync(request);
-    return [isUnfinished, ...(snapshot?.mcpServers ?? []).map(({ state, code }) => code ?? state)];
+    const { snapshot, unfinished } = await sync(request);
+    return [Boolean(unfinished), ...(snapshot?.mcpServers ?? []).map(({ state, code }) => code ?? state)];
   };
   expect(await pass()).toEqual([true, 'mcp-package-late', 'configured']);
   await expect.poll(pass).toEqual([false, 'configured', 'configured']);
+});
+
+test('a cancel ends the wait for a package at once, also for one that an earlier run has begun', async () => {
+  const { box, sync, session } = await office({ switches: { on: '/api/v1/mcp-packages', trickle: true } });
+  const request = { address: box.address, session: session() };
+  expect((await sync({ ...request, patienceMs: 500 })).snapshot?.mcpServers).toMatchObject([
+    { code: 'mcp-package-late' },
+    { state: 'configured' },
+  ]);
+  const cancel = new AbortController();
+  const waiting = sync({
+    ...request,
+    signal: cancel.signal,
+    onProgress: (progress) => progress === 'preparing' && setTimeout(() => cancel.abort()),
+  });
+  expect(await waiting).toMatchObject({ code: 'background-cancelled' });
+  expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(1);
 });
 
 test('a slow package that turns out to be no good is not fetched again and again', async () => {
@@ -223,35 +240,37 @@ test('a slow package that turns out to be no good is not fetched again and again
   });
   const request = { address: box.address, patienceMs: 1000, session: session() };
   const pass = async () => {
-    const { snapshot, isUnfinished = false } = await sync(request);
-    return [isUnfinished, snapshot?.mcpServers?.[0]?.code];
+    const { snapshot, unfinished } = await sync(request);
+    return [Boolean(unfinished), snapshot?.mcpServers?.[0]?.code];
   };
   expect(await pass()).toEqual([true, 'mcp-package-late']);
   await expect.poll(pass).toEqual([false, 'mcp-package-invalid']);
   expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(1);
 });
 
-test('a skill that is slow keeps no other back, nor a service, and may take its time once it is the last', async () => {
-  const { box, sync } = await office({
+test('skills that are slow keep nothing back, and go on between two runs', async () => {
+  const { box, sync, session } = await office({
     services: [{ name: 'video', url: 'http://127.0.0.1:1/mcp' }],
-    skills: [sharedSkill('slow')],
+    skills: [sharedSkill('slow'), sharedSkill('quick')],
     switches: { on: '/api/v1/skills/slow', delayMs: 5000 },
   });
+  const request = { address: box.address, patienceMs: 1000, session: session() };
   const pass = async () => {
-    const { snapshot, isUnfinished = false } = await sync({ address: box.address, patienceMs: 1000 });
-    return [isUnfinished, snapshot?.features.video.state, snapshot?.features.skills.state, snapshot?.skillCount];
+    const { snapshot, unfinished } = await sync(request);
+    return [unfinished, snapshot?.features.video.state, snapshot?.features.skills.state, snapshot?.skillCount];
   };
-  expect(await pass()).toEqual([true, 'configured', 'preparing', 0]);
-  box.skills.push(sharedSkill('new'));
-  expect(await pass()).toEqual([true, 'configured', 'preparing', 1]);
-  expect(await pass()).toEqual([false, 'configured', 'configured', 2]);
+  const [unfinished, ...first] = await pass();
+  expect(first).toEqual(['configured', 'preparing', 1]);
+  await unfinished;
+  expect(await pass()).toEqual([undefined, 'configured', 'configured', 2]);
+  expect(box.requests.filter(({ path }) => path.includes('skills/slow'))).toHaveLength(1);
 });
 
 test('slow skills are not fetched again and again for settings that can’t be written', async () => {
   const { box, root, sync } = await office({ switches: { on: '/api/v1/skills/minutes', delayMs: 2000 } });
   chmodSync(join(root, '.env'), 0o444);
-  const { status, isUnfinished = false } = await sync({ address: box.address, patienceMs: 500 });
-  expect([status, isUnfinished]).toEqual(['failed', false]);
+  const { status, unfinished } = await sync({ address: box.address, patienceMs: 500 });
+  expect([status, unfinished]).toEqual(['failed', undefined]);
 });
 
 test('a box that has moved is followed by its serial; another at its old address is not taken for it', async () => {

@@ -22,7 +22,7 @@ export async function synchronizeBox(request: BoxSyncRequest, deps?: DiscoveryDe
   const run: Run = {
     request,
     signal: stopped,
-    stopped,
+    putOff: [],
     current: () => !run.signal.aborted && request.current(),
     failure: { code: 'manifest-invalid', parts: ['video', 'knowledgeBase'] },
     withdrawals: [],

@@ -19,7 +19,7 @@ export interface BoxSyncRequest {
   current: () => boolean;
   /** The user's cancel. */
   signal?: AbortSignal;
-  /** What isn't ready after so long holds up nothing that is. */
+  /** The longest that it waits for a package, or for a skill. */
   patienceMs?: number;
   /** Lists the boxes and applies nothing. */
   discoverOnly?: boolean;
@@ -42,8 +42,8 @@ export interface BoxSyncResult {
   /** With "address-updated". */
   remembered?: DeviceBox;
   withdrawals?: WithdrawalItem[];
-  /** A package or a skill was put off: another run goes on with it. */
-  isUnfinished?: boolean;
+  /** Packages or skills were put off: another run goes on with them once this has settled. */
+  unfinished?: Promise<unknown>;
   /** For the other profiles. */
   offer?: ModelOffer;
 }

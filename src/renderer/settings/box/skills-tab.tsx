@@ -17,13 +17,16 @@ export function SkillsTab({ box }: { box: Box }) {
   const { state, rows, context }: ManagedSkillView = box.readFailed
     ? { state: 'failed', rows: [] }
     : managedSkillView(box.status, box.profile);
-  const { failedSkills = [] } = box.status.snapshot ?? {};
+  const { failedSkills = [], features } = box.status.snapshot ?? {};
   const shown = context && copy?.context === context ? copy : undefined;
   const book = <Icon name="book" />;
 
   return (
     <div className="stack">
-      <h3>{context ? say('skillCount', { count: rows.length }) : say('skills')}</h3>
+      <div className="ends">
+        <h3 className="fill">{context ? say('skillCount', { count: rows.length }) : say('skills')}</h3>
+        {features?.skills.state === 'preparing' && <StatusMark standing="running">{say('state.preparing')}</StatusMark>}
+      </div>
       {state === 'failed' && <Banner tone="bad">{t('skills.managedReadFailed')}</Banner>}
       {state === 'partial' && <Banner tone="warn">{t('skills.managedPartial')}</Banner>}
       {state === 'pending' && <Banner>{t('skills.managedPending')}</Banner>}
