@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, chownSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -106,6 +107,19 @@ describe.skipIf(!hasSshd)('the line to an SSH host', () => {
     });
     await expect(sshSetEnvValues(line, host.home, { C: 'x\nD=4' })).rejects.toMatchObject({ code: 'env-bad-value' });
     expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['A=2\nB=3\n', 0o640]);
+  });
+
+  test.each([
+    ['a secret manager’s pipe', 'mkfifo "$0"; echo; while :; do echo A=1 > "$0"; done'],
+    ['a read-only file', 'echo A=1 > "$0"; chmod 400 "$0"; echo'],
+  ])('%s keeps its place', async (_, make) => {
+    const file = join(host.home, '.env');
+    const owner = spawn('sh', ['-c', make, file]);
+    onTestFinished(() => void owner.kill());
+    await once(owner.stdout, 'data');
+    const { ino } = statSync(file);
+    await expect(sshSetEnvValues(line, host.home, { B: '2' })).rejects.toMatchObject({ code: 'file-read-only' });
+    expect(statSync(file).ino).toBe(ino);
   });
 
   test('each profile gets a gateway, a key and a forwarding, which comes back after a cut', async () => {

@@ -1,5 +1,5 @@
 import { type EnvValues, editedEnvText, parseEnv } from '../../engine-files/index.ts';
-import { inYamlFile, openYaml, type YamlSession } from '../../shared-files/index.ts';
+import { EngineFileError, inYamlFile, openYaml, type YamlSession } from '../../shared-files/index.ts';
 import { RemoteError } from '../failure.ts';
 import type { SshLine } from './line/line.ts';
 
@@ -23,7 +23,12 @@ print(json.dumps(read()))
 
 /** The lock on the folder keeps our own writers apart; against others the file is compared at the last moment. */
 const REPLACE = `${WITH_FILE}
-import fcntl, shutil, tempfile
+import fcntl, shutil, stat, tempfile
+def is_read_only():
+    """A rename asks only the folder for leave, and in a secret manager's pipe's place would leave all its secrets."""
+    mode = os.stat(path).st_mode if os.path.exists(path) else 0o600
+    return not mode & 0o200 or stat.S_ISFIFO(mode)
+
 def own_like(made, like):
     try:
         os.chown(made, like.st_uid if os.geteuid() == 0 else -1, like.st_gid)
@@ -35,6 +40,8 @@ if asked["makeFolder"] and not os.path.isdir(folder):
     os.mkdir(folder, 0o700)
     own_like(folder, os.stat(os.path.dirname(folder)))
 fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
+if is_read_only():
+    sys.exit(print('"read-only"'))
 handle, staged = tempfile.mkstemp(dir=folder, prefix=".quorvel-")
 try:
     with os.fdopen(handle, "wb") as file:
@@ -52,8 +59,10 @@ try:
 finally:
     if os.path.exists(staged):
         os.unlink(staged)
-print(json.dumps(unchanged))
+print(json.dumps("written" if unchanged else "changed"))
 `;
+
+type Outcome = 'written' | 'changed' | 'read-only';
 
 /** Nothing when there is no such file. The path is absolute or begins with "~/". */
 export const sshReadFile = async (line: SshLine, path: string): Promise<string | undefined> =>
@@ -74,7 +83,9 @@ export async function sshChangeFile(
     const read = await sshReadFile(line, path);
     const text = edit(read);
     if (text === undefined || text === read) return false;
-    if (await line.python<boolean>(REPLACE, { path, text, read: read ?? null, makeFolder })) return true;
+    const outcome = await line.python<Outcome>(REPLACE, { path, text, read: read ?? null, makeFolder });
+    if (outcome === 'written') return true;
+    if (outcome === 'read-only') throw new EngineFileError('file-read-only', { file: path });
   }
   throw new RemoteError('ssh-file-busy', { path });
 }

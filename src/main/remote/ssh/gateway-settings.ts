@@ -1,4 +1,7 @@
 import { randomBytes } from 'node:crypto';
+import type { EnvValues } from '../../engine-files/index.ts';
+import { EngineFileError } from '../../shared-files/index.ts';
+import { RemoteError } from '../failure.ts';
 import { sshEditConfig, sshReadConfig, sshReadEnv, sshSetEnvValues } from './files.ts';
 import type { SshLine } from './line/line.ts';
 
@@ -32,7 +35,11 @@ export async function readGatewaySettings(line: SshLine, home: string): Promise<
 /** Makes one, unless somebody has just done so. */
 export async function giveKey(line: SshLine, home: string): Promise<string> {
   const fresh = randomBytes(32).toString('hex');
-  await sshSetEnvValues(line, home, (now) => (now.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: fresh }));
+  const change = (now: EnvValues) => (now.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: fresh });
+  await sshSetEnvValues(line, home, change).catch((error) => {
+    const isReadOnly = error instanceof EngineFileError && error.code === 'file-read-only';
+    throw isReadOnly ? new RemoteError('ssh-gateway-without-key', { file: error.file }) : error;
+  });
   return (await sshReadEnv(line, home)).API_SERVER_KEY?.trim() ?? '';
 }
 

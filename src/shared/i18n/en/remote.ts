@@ -44,7 +44,7 @@ export const remoteEn = {
     'ssh-file-busy': '{{path}} keeps changing on the SSH host, so it was left as it is. Try again.',
     'ssh-gateway-stopped': 'The gateway on the SSH host was stopped. Your next message starts it again.',
     'ssh-gateway-without-key':
-      'The gateway on the SSH host runs without a key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
+      'The gateway on the SSH host has no key. Add API_SERVER_KEY to {{file}} and restart the gateway there.',
     'ssh-needs-dashboard': 'This SSH session operation requires dashboard transport.',
     'list-stuck': 'Remote session pagination made no progress',
     'list-too-many-rows': 'Remote session activity snapshot exceeds 10000 rows',
