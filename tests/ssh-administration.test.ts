@@ -158,6 +158,21 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', () => {
     expect(existsSync(ssh.far('profiles/twin'))).toBe(false);
   });
 
+  test('a copy whose line is lost while it is made has none of its source’s bots', async () => {
+    const { launcher, home, cut } = ssh.host;
+    const usual = readFileSync(launcher, 'utf8');
+    const slow = 'case "$*" in *--clone-from*) touch "$HOME/made"; sleep 1 ;; esac; exit $end';
+    writeFileSync(launcher, `${usual.replace('exec ', '')}end=$?\n${slow}\n`);
+    await page.evaluate(() => ostrelAPI.setEnv('TELEGRAM_BOT_TOKEN', 'hush', 'default'));
+    const made = page.evaluate(() => ostrelAPI.createProfile('late', 'default'));
+    await expect.poll(() => existsSync(join(home, 'made'))).toBe(true);
+    expect(read('profiles/late/.env')).toContain('hush');
+    cut();
+    expect(await made).toMatchObject({ success: false });
+    await expect.poll(() => read('profiles/late/.env')).not.toContain('hush');
+    writeFileSync(launcher, usual);
+  });
+
   test('the default model: a plain name becomes a block, and a key goes to no foreign address', async () => {
     write('profiles/plain/config.yaml', '# above\nmodel: old\n');
     const choose = (provider: string, model: string, url: string, mode?: ModelApiMode) =>

@@ -85,7 +85,7 @@ export { readDesktopConfig } from './settings/desktop-config.ts';
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
-export { isPlatformEnvKey } from './settings/messenger-keys.ts';
+export { isPlatformEnvKey, withoutMessengers } from './settings/messenger-keys.ts';
 export { editPlatformSwitch, getPlatformEnabled, platformSwitchesOf } from './settings/platform-switches.ts';
 export {
   environmentFinisher,

@@ -5,7 +5,7 @@ import { moveWhenFree } from '../../platform/files/index.ts';
 import { type ProfileCreateResult, profileRefused } from '../../shared/engine/profiles.ts';
 import { clonedOwnership, inheritOwnership } from '../box-manifest/index.ts';
 import { managedDefaultProofForClone } from '../cloud/index.ts';
-import { envStatements, isPlatformEnvKey, withEnvValues } from '../engine-files/index.ts';
+import { withoutMessengers } from '../engine-files/index.ts';
 import { forgetGatewayNotes } from '../gateway/index.ts';
 import { pidIsAlive } from '../processes/index.ts';
 import { enginePaths, isValidProfileName, profileExists, profileHome, profilePaths } from '../profile-paths/index.ts';
@@ -89,7 +89,7 @@ function recordBoxEntries(name: string, cloneFrom?: string | null): void {
   }
 }
 
-/** Without the gateway's port and the messengers' variables: two agents would answer one bot. */
+/** Without the gateway's port and the messengers' variables. */
 function clonedFiles(source: string, name: string): Record<string, string> {
   const { configFile, envFile } = profilePaths(source);
   const config = inYamlFile(configFile, () => {
@@ -100,12 +100,6 @@ function clonedFiles(source: string, name: string): Record<string, string> {
     return session.text();
   });
   return { 'config.yaml': config, '.env': withoutMessengers(textOf(envFile)), ...clonedOwnership(source) };
-}
-
-function withoutMessengers(env: string): string {
-  const found = envStatements(env).flatMap(({ key }) => (key && isPlatformEnvKey(key) ? [[key, undefined]] : []));
-  // An open quote that goes gives back the lines that it has swallowed.
-  return found.length > 0 ? withoutMessengers(withEnvValues(env, Object.fromEntries(found))) : env;
 }
 
 function textOf(file: string): string {

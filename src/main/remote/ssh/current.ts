@@ -3,7 +3,7 @@ import { RemoteError } from '../failure.ts';
 import { createSshGateways } from './gateway.ts';
 import { openSshLine, type SshLine } from './line/line.ts';
 
-interface SshHost {
+export interface SshHost {
   line: SshLine;
   gateways: ReturnType<typeof createSshGateways>;
 }

@@ -59,12 +59,14 @@ export async function sshRunEngine(line: SshLine, words: string[], timeoutMs?: n
   return result;
 }
 
-/** What the command printed; rejects with its last words when it failed. */
-export async function sshEngineOutput(line: SshLine, words: string[], timeoutMs?: number): Promise<string> {
-  const { ok, output, error } = await sshRunEngine(line, words, timeoutMs);
+/** What the command printed; throws its last words when it failed. */
+export function outputOf({ ok, output, error }: SshEngineResult): string {
   if (!ok) throw new RemoteError('ssh-failed', { reason: lastLine(error || output) });
   return output;
 }
+
+export const sshEngineOutput = async (...command: Parameters<typeof sshRunEngine>): Promise<string> =>
+  outputOf(await sshRunEngine(...command));
 
 /** Where the engine itself says that the profile lives. */
 export async function sshProfileHome(line: SshLine, profile?: string): Promise<string> {

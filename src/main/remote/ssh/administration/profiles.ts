@@ -5,15 +5,15 @@ import { type ProfileCreateResult, type ProfileSummary, profileRefused } from '.
 import {
   avatarPatch,
   colorPatch,
-  isPlatformEnvKey,
   PROFILE_META_FILE,
   type ProfileMeta,
+  withoutMessengers,
   withProfileMeta,
 } from '../../../engine-files/index.ts';
 import { isValidNamedProfileName, isValidProfileName } from '../../../profile-paths/index.ts';
-import { openYaml, parseJsonObject } from '../../../shared-files/index.ts';
-import { sshHost } from '../current.ts';
-import { sshEngineOutput } from '../engine-command.ts';
+import { inYamlFile, openYaml, parseJsonObject } from '../../../shared-files/index.ts';
+import { type SshHost, sshHost } from '../current.ts';
+import { engineResult, outputOf, sshEngineOutput, WITH_COMMAND_LINE } from '../engine-command.ts';
 import { SKILLS_IN } from './checkout.ts';
 import { routeOf } from './default-model.ts';
 import { type FarProfile, farProfile, forgetProfileHome } from './far-profile.ts';
@@ -66,33 +66,58 @@ function modelOf(config: string): Pick<ProfileSummary, 'provider' | 'model'> {
   }
 }
 
+/** What of a file a clone may have: not its source's port, nor the bots that both would answer. */
+const FOR_CLONE: Record<string, (text: string) => string> = {
+  '.env': withoutMessengers,
+  'config.yaml'(text) {
+    const config = openYaml(text);
+    config.remove('platforms.api_server.extra.port');
+    return config.text();
+  },
+};
+
+/** One program, so that a lost line leaves no clone with its source's bots. */
+const CLONE = `${WITH_COMMAND_LINE}
+result = outcome(["profile", "create", asked["name"], "--clone-from", asked["source"]])
+for path, copied, wanted in asked["files"] if result and result["ok"] else []:
+    if os.path.isfile(path) and open(path, "rb").read() == copied.encode():
+        mode = os.stat(path).st_mode
+        os.unlink(path)
+        with os.fdopen(os.open(path, os.O_WRONLY | os.O_CREAT, 0o600), "wb") as file:
+            file.write(wanted.encode())
+        os.chmod(path, mode)
+print(json.dumps(result))
+`;
+
+async function cloneProfile(name: string, source: string, host: SshHost): Promise<void> {
+  const [root, from] = await Promise.all([farProfile('default', host), farProfile(source, host)]);
+  const files: string[][] = [];
+  for (const [file, edit] of Object.entries(FOR_CLONE)) {
+    const text = (await from.read(file)) ?? '';
+    const wanted = inYamlFile(`${from.home}/${file}`, () => edit(text));
+    files.push([`${root.home}/profiles/${name}/${file}`, text, wanted]);
+  }
+  outputOf(engineResult(host.line, await host.line.python(CLONE, { name, source, files })));
+  try {
+    // An engine may have copied them in its own way.
+    const clone = await farProfile(name, host);
+    for (const [file, edit] of Object.entries(FOR_CLONE)) await clone.change(file, (text) => text && edit(text));
+  } catch (error) {
+    // Whole or not at all: as it is, it would answer its source's bots.
+    await sshEngineOutput(host.line, ['profile', 'delete', name, '--yes']);
+    throw error;
+  }
+}
+
 async function createProfile(name: string, cloneFrom?: string | null): Promise<ProfileCreateResult> {
   if (!isValidProfileName(name)) return profileRefused('profile-name-invalid');
   const host = sshHost();
   const names = (await findProfiles(await farProfile('default', host))).map(({ id }) => id);
   if (names.includes(name)) return profileRefused('profile-exists');
   if (cloneFrom && !names.includes(cloneFrom)) return profileRefused('profile-not-found');
-  await sshEngineOutput(host.line, ['profile', 'create', name, ...(cloneFrom ? ['--clone-from', cloneFrom] : [])]);
-  try {
-    if (cloneFrom) await partFromSource(await farProfile(name, host));
-  } catch (error) {
-    // Whole or not at all: as it is, it would answer its source's bots.
-    await sshEngineOutput(host.line, ['profile', 'delete', name, '--yes']);
-    throw error;
-  }
+  if (cloneFrom) await cloneProfile(name, cloneFrom, host);
+  else await sshEngineOutput(host.line, ['profile', 'create', name]);
   return { success: true, id: name };
-}
-
-/** A clone must not take its source's port, nor answer the same bots. */
-async function partFromSource(clone: FarProfile): Promise<void> {
-  await clone.setEnv((env) =>
-    Object.fromEntries(
-      Object.keys(env)
-        .filter(isPlatformEnvKey)
-        .map((key) => [key, undefined]),
-    ),
-  );
-  await clone.editConfig((config) => config.remove('platforms.api_server.extra.port'));
 }
 
 async function deleteProfile(name: string): Promise<{ success: boolean; error?: string }> {
