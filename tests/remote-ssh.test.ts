@@ -113,6 +113,8 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     await text('连接已中断').waitFor();
     await wait(8000);
     expect(await page.evaluate(() => ostrelAPI.listCronJobs())).toEqual([]); // as the page of schedules asks
+    await expect(page.evaluate(() => ostrelAPI.updateSessionTitle('any', 'New'))).rejects.toThrow('网关已停止');
+    expect(await page.evaluate(() => ostrelAPI.runOstrelUpdate())).toEqual({ success: true });
     expect(await page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(false);
     await say(page, 'Go on');
     await text('This is practice, the').waitFor();

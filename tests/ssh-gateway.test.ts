@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   appendFileSync,
+  chmodSync,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -134,6 +135,23 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', () => {
     expect((await gateways.target()).remoteUrl).toBe(own.remoteUrl);
   });
 
+  test('a restart whose line is lost is carried out all the same, and with a key that can’t be kept nothing is stopped', async () => {
+    await look();
+    const first = pid();
+    process.kill(first, 'SIGSTOP');
+    const restarted = gateways.restart().catch((error) => error.code);
+    await expect.poll(() => readFileSync(`/proc/${first}/status`, 'utf8')).toMatch(/ShdPnd:.*[1-9]/);
+    host.cut();
+    expect(await restarted).toBe('unreachable');
+    process.kill(first, 'SIGCONT');
+    await expect.poll(pid).not.toBe(first);
+    const second = pid();
+    writeFileSync(far('.env'), 'A=1\n');
+    chmodSync(far('.env'), 0o400);
+    await expect(gateways.restart()).rejects.toMatchObject({ code: 'ssh-gateway-without-key' });
+    expect([await gateways.runs(), pid(), read('.env')]).toEqual([true, second, 'A=1\n']);
+  });
+
   test('an old record whose id is now a log’s reader, or another profile’s gateway, gets nobody a signal', async () => {
     await sshRunEngine(line, ['profile', 'create', 'work']);
     await gateways.target('work');
@@ -170,6 +188,7 @@ case $1 in
   list-unit-files) printf 'UNIT FILE STATE\\nostrel.service enabled\\n' ;;
   is-active) [ -e active ] && echo active || { echo inactive; exit 3; } ;;
   start) echo start >>asked; API_SERVER_PORT=${remotePort} setsid ./desktop-remote-ostrel gateway >/dev/null 2>&1 & echo $! >active ;;
+  restart) echo restart >>asked; kill -9 "$(cat active)"; API_SERVER_PORT=${remotePort} setsid ./desktop-remote-ostrel gateway >/dev/null 2>&1 & echo $! >active ;;
   stop) echo stop >>asked; kill -9 "$(cat active)"; rm active ;;
 esac
 `;
@@ -183,8 +202,10 @@ esac
     await expect(gateways.stop()).rejects.toThrow('ostrel.service');
     expect(await gateways.runs()).toBe(true);
     rmSync(far('locked'));
+    await gateways.restart();
+    await probeRemoteDashboard(await look());
     await gateways.stop();
-    expect([await gateways.runs(), read('asked')]).toEqual([false, 'start\nstop\n']);
+    expect([await gateways.runs(), read('asked')]).toEqual([false, 'start\nrestart\nstop\n']);
     expect(existsSync(far('logs/gateway-start.log'))).toBe(false);
   });
 });

@@ -13,6 +13,6 @@ interface ChatApi {
 /** The profile's API server, wherever it runs. */
 export async function reachApi(profile?: string): Promise<ChatApi> {
   if (enginePlace() !== 'ssh') return { url: getApiUrl(profile), headers: getApiAuthHeaders(profile) };
-  const { remoteUrl, apiKey, host } = await sshHost().gateways.target(profile);
+  const { remoteUrl, apiKey, host } = await sshHost().gateways.target(profile, { atWish: true });
   return { url: remoteUrl, headers: { Authorization: `Bearer ${apiKey}` }, host };
 }

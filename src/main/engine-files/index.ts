@@ -83,7 +83,7 @@ export { recoverConfigYaml } from './settings/config-recovery.ts';
 export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
 export { readDesktopConfig } from './settings/desktop-config.ts';
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
-export { type EnvValues, envStatements, parseEnv, withEnvValues } from './settings/env-text.ts';
+export { type EnvValues, envStatements, parseEnv } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';
 export { isPlatformEnvKey, withoutMessengers } from './settings/messenger-keys.ts';
 export { editPlatformSwitch, getPlatformEnabled, platformSwitchesOf } from './settings/platform-switches.ts';

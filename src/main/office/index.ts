@@ -142,7 +142,7 @@ export function createOfficeHandlers({
   /** The line stays open after a failure: the chats travel on it, too. */
   async function startSshStack(profile?: string): Promise<KavrinResult> {
     try {
-      await sshHost().gateways.target(profile, { fresh: true });
+      await sshHost().gateways.target(profile, { fresh: true, atWish: true });
       const port = await getKavrinPort();
       return await startUntilReady(profile, async () => (await findRemoteOffice(port, '/office')) !== null);
     } catch (error) {

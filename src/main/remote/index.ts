@@ -1,6 +1,6 @@
 /** Engines on other machines. `http/` serves one behind an address; what stands beside it serves every such place. */
 export { createRemoteEngines } from './engines.ts';
-export { explainRemoteErrorsIn, RemoteError, RemoteRequestError } from './failure.ts';
+export { explainRemoteErrorsIn, RemoteRequestError } from './failure.ts';
 export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from './http/address.ts';
 export { httpDefaultModel } from './http/models/handlers.ts';
 export { remoteRequestJson } from './http/request.ts';

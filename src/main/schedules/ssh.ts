@@ -1,17 +1,13 @@
 import { profileArgs } from '../engine-files/index.ts';
-import { RemoteError, remoteRequestJson, sshHost, sshRunEngine } from '../remote/index.ts';
+import { remoteRequestJson, sshHost, sshRunEngine } from '../remote/index.ts';
 import { commandRoad } from './command-road.ts';
 import { type AskEngine, httpRoad } from './http-road.ts';
 import { orInDoubt } from './in-doubt.ts';
 import type { CronRoad } from './road.ts';
 
-/** The page asks by itself every few seconds: that doesn't start again what its user has stopped. */
 export function throughTunnel(profile?: string): AskEngine {
   const { gateways } = sshHost();
-  return async (path, options) => {
-    if (await gateways.isStopped(profile)) throw new RemoteError('ssh-gateway-stopped');
-    return remoteRequestJson(await gateways.target(profile), path, options);
-  };
+  return async (path, options) => remoteRequestJson(await gateways.target(profile), path, options);
 }
 
 /** The default profile's jobs go through the tunnel; but only the command line can tell how a run has ended. */

@@ -13,7 +13,10 @@ export interface GatewayState {
   foreignPorts: number[];
 }
 
-/** Tells whether a gateway runs, after starting or stopping it if asked. What systemd manages is left to systemd. */
+/**
+ * Tells whether a gateway runs, after starting, stopping or restarting it if asked; none of these ends with the line. What
+ * systemd manages is left to systemd.
+ */
 export const GATEWAY_PROGRAM = `${WITH_ENGINE}
 import signal, socket
 UNIT = "ostrel.service"
@@ -50,19 +53,22 @@ def listens():
     with socket.socket() as probe:
         return probe.connect_ex(("127.0.0.1", asked["port"])) == 0
 
-def until(condition, failure):
-    end = time.monotonic() + 40
+def until(condition, failure, seconds=40):
+    end = time.monotonic() + seconds
     while not condition():
         if time.monotonic() > end:
             sys.exit(failure)
         time.sleep(0.1)
 
 def start():
-    if listens():
-        sys.exit("port %d is held by another program" % asked["port"])
+    # One that has just ended may hold it for another moment.
+    until(lambda: not listens(), "port %d is held by another program" % asked["port"], 3)
+    launch("start")
+
+def launch(verb):
     child = None
     if managed:
-        systemd("start")
+        systemd(verb)
     else:
         os.makedirs(home + "/logs", exist_ok=True)
         log = os.open(home + "/logs/gateway-start.log", os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600)
@@ -81,16 +87,19 @@ def stop():
     else:
         for pid in filter(None, [process()]):
             os.kill(pid, signal.SIGTERM)
-    until(lambda: not runs(), "the gateway did not stop")
+    # One that ended later than that would have nobody to start it again.
+    until(lambda: not runs(), "the gateway did not stop", 900 if action == "restart" else 40)
 
 def older_than(change):
     """A gateway writes its record as it starts. A file from the future would have it restarted for ever."""
     return os.path.exists(change) and os.path.getmtime(home + "/gateway.pid") < os.path.getmtime(change) <= time.time()
 
-if action == "start" and not runs():
-    start()
-if action == "stop" and runs():
+if action == "restart" and managed and runs():
+    launch("restart")
+elif action in ("stop", "restart") and runs():
     stop()
+if action in ("start", "restart") and not runs():
+    start()
 pid, changes = process(), filter(None, [asked.get("source"), os.path.expanduser("${UPDATE_MARK}")])
 print(json.dumps({"runs": runs(), "pid": pid, "isOutdated": bool(pid) and any(map(older_than, changes)),
                   "foreignPorts": ports_of_strangers(pid) if pid else []}))

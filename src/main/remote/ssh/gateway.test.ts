@@ -27,7 +27,7 @@ const resting = {
 };
 
 test.each<[string, () => Response, string[], true | undefined]>([
-  ['says that it rests', () => Response.json(resting), ['stop', 'start'], undefined],
+  ['says that it rests', () => Response.json(resting), ['restart'], undefined],
   ['is at work', () => Response.json({ ...resting, active_agents: 1 }), [], true],
   ['doesn’t say', () => new Response(null, { status: 503 }), [], true],
 ])('a gateway with older code that %s', async (_, answer, actions, awaitsRestart) => {

@@ -10,7 +10,8 @@ import { type GatewaySettings, giveKey, ownPort, readGatewaySettings } from './g
 import type { SshLine } from './line/line.ts';
 import { ensureSshDashboardCompatibility } from './patch.ts';
 
-const CHANGE_MS = 60_000;
+/** An end and a start, each of which may take 40 s. */
+const CHANGE_MS = 90_000;
 
 interface Gateway extends GatewaySettings {
   /** It was at work, and so still runs the engine as it was before the patch or the update. */
@@ -20,11 +21,22 @@ interface Gateway extends GatewaySettings {
 /** The address and the key that belong together. */
 export type SshTarget = RemoteRequestConfig & Pick<Gateway, 'awaitsRestart'> & { profile: string };
 
+/** A restart is one program on the host: a lost line leaves no gateway stopped. */
+type Change = 'start' | 'restart';
+
 /** Where a look at a gateway begins. */
 interface Standpoint {
   home: string;
   /** The server's source, when it holds the patch. */
   source?: string;
+}
+
+/** What a look finds on the host. */
+interface Found {
+  profile: string;
+  home: string;
+  settings: GatewaySettings;
+  state: GatewayState;
 }
 
 interface SshGatewayOptions {
@@ -34,6 +46,10 @@ interface SshGatewayOptions {
   localPort?: number;
   /** False while the user keeps to the legacy road: the engine is then left as it is. */
   mayPatch?(): boolean;
+}
+
+function assertNoStranger({ foreignPorts }: GatewayState, port: number): void {
+  if (foreignPorts.includes(port)) throw new RemoteError('ssh-port-foreign', { port });
 }
 
 /** The gateways of one host. */
@@ -47,7 +63,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
   const stopped = new Set<string>();
   let lastWarning = '';
 
-  const control = (action: 'status' | 'start' | 'stop', profile: string, home: string, more = {}) =>
+  const control = (action: 'status' | Change | 'stop', profile: string, home: string, more = {}) =>
     line.python<GatewayState>(
       GATEWAY_PROGRAM,
       { action, profile, home, words: profileArgs(profile), ...more },
@@ -76,24 +92,22 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     return !(await readApiGatewayActivity(address, headers, pid).catch(() => true));
   }
 
-  async function start(profile: string, home: string, settings: GatewaySettings): Promise<Gateway> {
+  /** Port and key are settled before anything is stopped. */
+  async function bringUp(change: Change, { profile, home, settings, state }: Found): Promise<Gateway> {
     const port =
       profile === 'default' ? settings.port || remotePort : await ownPort(line, home, settings.port, remotePort);
+    assertNoStranger(state, port);
     const key = settings.key || (await giveKey(line, home));
-    await control('start', profile, home, { port });
-    return { port, key };
-  }
-
-  async function stop(profile: string, home: string): Promise<void> {
     known.delete(profile);
-    await control('stop', profile, home);
+    await control(change, profile, home, { port });
+    return { port, key };
   }
 
   const lookFrom = (profile: string, { home, source }: Standpoint) =>
     Promise.all([control('status', profile, home, { source }), readGatewaySettings(line, home)]);
 
   /** Home and patch are looked at every time. To spare a journey the rest is read meanwhile, and counts if both hold. */
-  async function lookAround(profile: string) {
+  async function lookAround(profile: string): Promise<Found> {
     const last = standpoints.get(profile);
     const early = last && lookFrom(profile, last);
     early?.catch(() => {}); // Heard below, unless something has changed.
@@ -105,7 +119,7 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     standpoints.set(profile, { home, source });
     const holds = last?.home === home && last.source === source && !(source && patch?.applied);
     const [state, settings] = await (early && holds ? early : lookFrom(profile, { home, source }));
-    return { home, state, settings };
+    return { profile, home, settings, state };
   }
 
   const runs = async (profile: string, home?: string) =>
@@ -113,22 +127,23 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
 
   async function ensureRunning(profile: string): Promise<Gateway> {
     stopped.delete(profile);
-    const { home, state, settings } = await lookAround(profile);
-    if (!state.runs) return start(profile, home, settings);
+    const found = await lookAround(profile);
+    const { home, state, settings } = found;
+    if (!state.runs) return bringUp('start', found);
     // One that runs without a key may be at work for somebody: it is not ours to restart.
     if (!settings.key) throw new RemoteError('ssh-gateway-without-key', { file: `${home}/.env` });
     const gateway = { ...settings, port: settings.port || remotePort };
-    if (state.foreignPorts.includes(gateway.port)) throw new RemoteError('ssh-port-foreign', { port: gateway.port });
+    assertNoStranger(state, gateway.port);
     if (!state.pid || !state.isOutdated) return gateway;
     if (!(await isAtRest(profile, gateway, state.pid))) return { ...gateway, awaitsRestart: true };
     try {
-      await stop(profile, home);
+      return await bringUp('restart', found);
     } catch (error) {
-      // Such as a service that this login may not stop. All but the chat's socket works as it is.
-      console.warn('[ssh] Failed to stop outdated gateway:', (error as Error).message);
+      // Such as a service that this login may not restart. All but the chat's socket works as it is.
+      if (!(await runs(profile, home).catch(() => false))) throw error;
+      console.warn('[ssh] Failed to restart outdated gateway:', (error as Error).message);
       return { ...gateway, awaitsRestart: true };
     }
-    return start(profile, home, settings);
   }
 
   function look(profile: string): Promise<Gateway> {
@@ -155,10 +170,26 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
     return gateway && (await answersHealth(await forward(profile, gateway.port))) ? gateway : undefined;
   }
 
+  /** Whoever works on the host, or with another Quorvel, may have started it since. */
+  async function isStopped(name?: string): Promise<boolean> {
+    const profile = profileKey(name);
+    while (stopped.has(profile)) {
+      const change = changes.get(profile);
+      await Promise.allSettled([change]);
+      if (!(await runs(profile))) return true;
+      if (change === changes.get(profile)) stopped.delete(profile);
+    }
+    return false;
+  }
+
   return {
-    /** The way to a profile's gateway, which is started if need be. `fresh` trusts nothing that was found before. */
-    async target(name?: string, { fresh = false } = {}): Promise<SshTarget> {
+    /**
+     * The way to a profile's gateway, which is started if need be; one that its user has stopped, only for what they
+     * themselves ask of it (`atWish`). `fresh` trusts nothing that was found before.
+     */
+    async target(name?: string, { fresh = false, atWish = false } = {}): Promise<SshTarget> {
       const profile = profileKey(name);
+      if (!atWish && (await isStopped(profile))) throw new RemoteError('ssh-gateway-stopped');
       const { port, key, awaitsRestart } = (!fresh && (await stillThere(profile))) || (await look(profile));
       const remoteUrl = await forward(profile, port);
       return { remoteUrl, apiKey: key, profile, service: 'api-server', awaitsRestart, host: line.login.host };
@@ -169,16 +200,16 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
 
     runs: (name?: string, home?: string): Promise<boolean> => runs(profileKey(name), home),
 
-    /** Whoever works on the host, or with another Quorvel, may have started it since. */
-    async isStopped(name?: string): Promise<boolean> {
+    isStopped,
+
+    /** Starts one that doesn't run. */
+    restart(name?: string): Promise<void> {
       const profile = profileKey(name);
-      while (stopped.has(profile)) {
-        const change = changes.get(profile);
-        await Promise.allSettled([change]);
-        if (!(await runs(profile))) return true;
-        if (change === changes.get(profile)) stopped.delete(profile);
-      }
-      return false;
+      stopped.delete(profile);
+      looking.delete(profile); // Whoever asks from now on waits for a look after it.
+      return inTurn(profile, async () => {
+        known.set(profile, await bringUp('restart', await lookAround(profile)));
+      });
     },
 
     stop(name?: string, isForGood = false): Promise<void> {
@@ -188,7 +219,8 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
       looking.delete(profile); // Whoever asks from now on waits for a look after the stop.
       return inTurn(profile, async () => {
         note(); // Also after a look that had still to begin.
-        await stop(profile, await sshProfileHome(line, profile));
+        known.delete(profile);
+        await control('stop', profile, await sshProfileHome(line, profile));
       }).catch((error) => {
         stopped.delete(profile);
         throw error;

@@ -47,8 +47,7 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     try {
       const current = deps.captureContext();
       const { line, gateways } = sshHost();
-      if (onlyLooks && (await gateways.isStopped(profile))) throw new RemoteError('ssh-gateway-stopped');
-      const config = await gateways.target(profile, { fresh: true });
+      const config = await gateways.target(profile, { fresh: true, atWish: !onlyLooks });
       const leadsThere = () => line.leadsTo(config.remoteUrl);
       const status = await farDashboardStatus(passThrough, { config, mode: 'ssh', current, leadsThere });
       const { errorCode } = status;
@@ -62,7 +61,7 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
     }
   }
 
-  const start = (profile?: string) => sshHost().gateways.target(profile, { fresh: true });
+  const start = (profile?: string) => sshHost().gateways.target(profile, { fresh: true, atWish: true });
   /** Out of reach counts as not running. */
   const runs = (profile?: string) =>
     sshHost()
@@ -86,12 +85,10 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       sshHost()
         .gateways.stop(profile, true)
         .then(() => true),
-    async 'restart-gateway'(profile) {
-      const { gateways } = sshHost();
-      await gateways.stop(profile);
-      await gateways.target(profile, { fresh: true });
-      return true;
-    },
+    'restart-gateway': (profile) =>
+      sshHost()
+        .gateways.restart(profile)
+        .then(() => true),
   } satisfies Handlers<typeof chatChannels & typeof gatewayChannels>;
 
   return {

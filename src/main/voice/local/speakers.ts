@@ -22,7 +22,7 @@ export const httpSpeaker: FindSpeaker = async (named) => {
 export const sshSpeaker: FindSpeaker = async (named) => {
   if (getConnectionConfig().sshChatTransport === 'legacy') return {};
   try {
-    const { remoteUrl, apiKey, profile } = await sshHost().gateways.target(named);
+    const { remoteUrl, apiKey, profile } = await sshHost().gateways.target(named, { atWish: true });
     return { connection: { baseUrl: remoteUrl, token: apiKey, profile } };
   } catch (error) {
     return { error: (error as Error).message };

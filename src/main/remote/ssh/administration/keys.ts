@@ -13,9 +13,7 @@ const poolOf = async (far: FarProfile) => credentialPoolOf(parseAuthFile(await f
 /** A gateway that went on with the old key would refuse everything that comes through the tunnel. */
 async function setServerKey(key: string, profile?: string): Promise<void> {
   const { gateways, home, setEnv } = await farProfile(profile);
-  if (!(await setEnv({ API_SERVER_KEY: key })) || !(await gateways.runs(profile, home))) return;
-  await gateways.stop(profile);
-  await gateways.target(profile, { fresh: true });
+  if ((await setEnv({ API_SERVER_KEY: key })) && (await gateways.runs(profile, home))) await gateways.restart(profile);
 }
 
 /** A profile's `.env` and its pooled keys on the host. */

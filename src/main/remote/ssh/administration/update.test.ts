@@ -3,7 +3,7 @@ import { RemoteError } from '../../failure.ts';
 import { createSshUpdateHandlers } from './update.ts';
 
 const python = vi.hoisted(() => vi.fn());
-vi.mock('../current.ts', () => ({ sshHost: () => ({ line: { python } }) }));
+vi.mock('../current.ts', () => ({ sshHost: () => ({ line: { python }, gateways: { runs: async () => true } }) }));
 
 test.each([
   ['before it has begun', 0, 'unexpected'],

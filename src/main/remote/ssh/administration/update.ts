@@ -37,6 +37,8 @@ async function update(tell: Tell): Promise<RunOutcome> {
   const { line, gateways } = sshHost();
   tell({ detail: RUNNING, log: `${RUNNING}\n` });
   await line.python('print(1)'); // On a host that can't be reached at all, nothing has begun.
+  // An engine that can't say may need the update for that.
+  const isAtWork = await gateways.runs().catch(() => true);
   const reply = await line.python<SshEngineResult | 'busy' | null>(UPDATE, null, UPDATE_MS).catch((failure) => {
     if (failure instanceof RemoteError && LINE_LOST.includes(failure.code)) return failure;
     throw failure;
@@ -54,6 +56,7 @@ async function update(tell: Tell): Promise<RunOutcome> {
     tell({ notice: 'patch-failed', detail: NEEDS_ATTENTION, log });
   }
   gateways.forgetAll();
+  if (!isAtWork || (await gateways.isStopped())) return { success: true };
   const { awaitsRestart } = await gateways.target(undefined, { fresh: true });
   if (awaitsRestart && !warning) tell({ notice: 'gateway-not-restarted', detail: '', log: '' });
   return { success: true };
