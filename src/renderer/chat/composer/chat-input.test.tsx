@@ -118,7 +118,7 @@ test.each([
   type('see this');
   fireEvent.keyDown(field, { key: 'Enter' });
   fireEvent.keyDown(field, { key: 'Enter' });
-  expect(activity.holdsPage).toBe(2);
+  expect(activity.holdsPage).toBe(1);
   look.resolve(inspected);
   await waitFor(() => expect(document.querySelector('.spinner')).toBeNull());
   await waitFor(() => expect(activity.holdsPage).toBe(0), { timeout: 5000 });

@@ -15,6 +15,7 @@ import { useI18n } from '../../i18n/index.ts';
 import { ChangeGuard, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { AttachmentChip, filesFromClipboard, LONGEST_TYPED_TEXT, PastedText } from '../attachments/index.ts';
 import { commitDraft, putInFront } from '../drafts/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
 import { ContextGauge, type ContextUsage } from './context-gauge.tsx';
 import type { ComposerHandle } from './handle.ts';
 import { createInputHistory } from './input-history.ts';
@@ -39,6 +40,7 @@ export interface CommandMenuPlace {
 
 export interface ChatInputProps extends SubmitProps, Pick<ReadinessLineProps, 'onSwitchToSuggestedModel'> {
   ref?: Ref<ComposerHandle>;
+  activity?: ChatRunActivity;
   /** The engine runs on another machine. */
   remoteMode?: boolean;
   onAbort: () => void;
@@ -61,7 +63,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const menuKeys: CommandMenuPlace['keys'] = useRef(null);
   const noteId = useId();
   const [history] = useState(() => createInputHistory(props.sentBefore ?? (() => [])));
-  const intake = useFileIntake(draftBinding, props.remoteMode ?? false);
+  const intake = useFileIntake(draftBinding, props.remoteMode ?? false, props.activity);
   const { submit, quickAsk, runCommand, question } = useSubmit(props, intake.clearance, (sent) => {
     history.push(sent);
     intake.clearError();

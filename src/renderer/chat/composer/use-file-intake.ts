@@ -2,12 +2,13 @@ import { useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { type AttachmentError, attachmentErrorText, PastedText, processFiles } from '../attachments/index.ts';
 import { commitDraft, type DraftBinding } from '../drafts/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
 
 /** An Enter that follows a refusal so closely was pressed without having seen it. */
 const UNSEEN_MS = 1000;
 
-/** Reads files into the draft, one batch after the other, whatever is typed meanwhile. */
-export function useFileIntake(binding: DraftBinding, remoteMode: boolean) {
+/** Reads files into the draft, one batch after the other, whatever is typed meanwhile, and whichever chat is looked at. */
+export function useFileIntake(binding: DraftBinding, remoteMode: boolean, activity?: ChatRunActivity) {
   const { t } = useI18n();
   const [reading, setReading] = useState(0);
   const [error, setError] = useState('');
@@ -36,6 +37,7 @@ export function useFileIntake(binding: DraftBinding, remoteMode: boolean) {
     setReading(++state.batches);
     const done = state.last.then(async () => read(await files)).finally(() => setReading(--state.batches));
     state.last = done;
+    void activity?.holdPage(done, true);
     return done;
   }
 

@@ -7,13 +7,11 @@ import { withoutSent } from '../../without-sent.ts';
 import { commitDraft, type DraftBinding, type DraftSnapshot } from '../drafts/index.ts';
 import type { ChatReadinessResult } from '../readiness/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
-import type { ChatRunActivity } from '../runs/index.ts';
 
 type Send<Result = void> = (text: string, attachments: readonly ChatAttachment[]) => Result;
 
 export interface SubmitProps {
   draftBinding: DraftBinding;
-  activity?: ChatRunActivity;
   /** A turn is running: it can be stopped, and what is sent goes into it. */
   isLoading: boolean;
   readiness: ChatReadinessResult;
@@ -69,14 +67,13 @@ export function useSubmit(
   }
 
   function afterFiles(act: (leaving: Leaving) => void): void {
-    const { draftBinding, activity } = latest.current;
+    const { draftBinding } = latest.current;
     const sent = { text: draftBinding.read()?.text ?? '' };
     const isClear = clearance();
     const go = () => act({ text: sent.text, attachments: draftBinding.read()?.attachments ?? [] });
     if (isClear === true) go();
     if (typeof isClear === 'boolean') return;
     waiting.current.add(sent);
-    void activity?.holdPage(isClear, true);
     void isClear.then(() => waiting.current.delete(sent));
     when(isClear, go);
   }
