@@ -10,6 +10,7 @@ import {
   createReadStream,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   writeFileSync,
@@ -20,6 +21,8 @@ import { digestOf, type EngineRelease, INSTALLERS } from './engine-release.ts';
 
 /** The same payload makes the same archive, so that installers given away earlier stay right. */
 const REPEATABLE = ['--sort=name', '--mtime=@0', '--owner=0', '--group=0', '--numeric-owner', '--mode=u=rwX,go=rX'];
+/** In the plain format Windows reads a Chinese name by its own code page. Others keep that format, and so their digest. */
+const WITH_ANY_NAME = ['--format=pax', '--pax-option=delete=atime,delete=ctime'];
 
 interface PublishedPayload {
   addresses: string[];
@@ -55,7 +58,12 @@ async function publishPayload({ folder, payload = '' }: EngineRelease, place: st
   const packed = payload.endsWith('.tar');
   const archive = join(place, 'payload.new');
   if (packed) copyFileSync(join(folder, payload), archive);
-  else execFileSync('tar', [...REPEATABLE, '-I', 'gzip -n', '-cf', archive, '-C', join(folder, payload), '.']);
+  else {
+    const source = join(folder, payload);
+    const names = readdirSync(source, { recursive: true, encoding: 'utf8' });
+    const format = names.some((name) => /[^ -~]/.test(name)) ? WITH_ANY_NAME : [];
+    execFileSync('tar', [...REPEATABLE, ...format, '-I', 'gzip -n', '-cf', archive, '-C', source, '.']);
+  }
   const hash = createHash('sha256');
   await pipeline(createReadStream(archive), hash);
   const sha256 = hash.digest('hex');
@@ -66,6 +74,10 @@ async function publishPayload({ folder, payload = '' }: EngineRelease, place: st
 }
 
 const base64Lines = (content: Buffer) => (content.toString('base64').match(/.{1,76}/g) ?? []).join('\n');
+
+/** A script block refuses the mark with which PowerShell's files say that they are UTF-8. */
+const withoutMark = (script: Buffer) =>
+  script.toString('latin1', 0, 3) === '\xef\xbb\xbf' ? script.subarray(3) : script;
 
 const fetchingInstaller: Record<(typeof INSTALLERS)[number], (own: Buffer, payload: PublishedPayload) => string> = {
   'install.sh': (own, { addresses, sha256, packed }) => `#!/usr/bin/env bash
@@ -106,7 +118,7 @@ foreach ($address in @(${addresses.map((address) => `'${address}'`).join(', ')})
 }
 if (-not $found) { exit 86 }
 ${packed ? '' : `& "$env:SystemRoot\\System32\\tar.exe" -xzf $archive -C $payload\nif ($LASTEXITCODE) { exit $LASTEXITCODE }\n`}$installer = [scriptblock]::Create([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String(@'
-${base64Lines(own)}
+${base64Lines(withoutMark(own))}
 '@)))
 # The engine's own installer judges its errors itself.
 $ErrorActionPreference = 'Continue'

@@ -11,7 +11,7 @@
  *     --skills FOLDER         for the marketplace: a folder for each skill, with its SKILL.md
  *     --announcements FILE    the notices that the online edition shows
  *     --to FOLDER             in place of `dist/packages`
- *     --sign COMMAND          signs each program of the Windows package: the file's name is put behind it
+ *     --sign COMMAND          signs each program and library of the Windows package: the file's name is put behind it
  *     --quick                 packs the installer for Windows in a tenth of the time, into twice the size: for trials
  *     --key KEY.pem           signs the package as an update; --notes TEXT says what is new
  */

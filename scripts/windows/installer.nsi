@@ -1,5 +1,5 @@
 ; The installer for Windows, for the user who starts it. `installer.ts` gives it
-;   VERSION, TREE (what it brings), OUT, KIBIBYTES, LISTS, ICON and, for a maker who signs, SIGN.
+;   VERSION, TREE (what it brings), OUT, KIBIBYTES, LISTS, ICON and, for a maker who signs, SIGN and PLUG_INS.
 ;
 ; Silently (/S) it asks nobody. Quorvel starts it so as the last step of quitting:
 ;   /UPDATE      that Quorvel is on its way out: whoever holds its program afterwards is a new one, and stays. What can't
@@ -34,6 +34,7 @@ InstallDirRegKey HKCU "${ABOUT}" "InstallLocation"
 !define PATIENCE_AGAIN 12
 !ifdef SIGN
   !uninstfinalize '${SIGN}' = 0
+  !addplugindir /amd64-unicode "${PLUG_INS}"
 !endif
 
 !define MUI_ICON "${ICON}"

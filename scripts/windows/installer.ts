@@ -1,6 +1,15 @@
 /** Packs a built application into an installer for 64-bit Windows, with Debian's `nsis`. */
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { layOutApplication } from '../package/application-tree.ts';
@@ -11,12 +20,14 @@ import { withoutConsole } from './program.ts';
 const SCRIPT = join(import.meta.dirname, 'installer.nsi');
 const ICON = join(import.meta.dirname, 'quorvel.ico');
 const PROGRAM = 'quorvel.exe';
+/** The installer unpacks these programs of nsis, and runs them. */
+const PLUG_INS = '/usr/share/nsis/Plugins/amd64-unicode';
 /** Windows takes 259 characters, and the folder in which the installer unpacks can have some 75. */
 const LONGEST_PATH = 180;
 
 interface InstallerOptions {
   code?: string;
-  /** The maker's command that signs a program, which is put behind it. */
+  /** The maker's command that signs a program or library, which is put behind it. */
   sign?: string;
   /** Packed in a tenth of the time, into twice the size. */
   quick?: boolean;
@@ -39,8 +50,12 @@ export function makeInstaller(
       native.map(([, from]) => from),
     );
     writeFileSync(join(tree, 'licenses.txt'), licenses.replaceAll(/\r?\n/g, '\r\n'));
-    if (sign) signProgram(sign, join(tree, PROGRAM));
     copyFileSync(ICON, join(tree, 'quorvel.ico'));
+    const plugIns = join(work, 'plug-ins');
+    if (sign) {
+      cpSync(PLUG_INS, plugIns, { recursive: true });
+      for (const file of [...signedIn(tree), ...signedIn(plugIns)]) signProgram(sign, file);
+    }
     const lists = join(work, 'lists.nsh');
     writeFileSync(lists, listsOf(pathsIn(tree)));
     mkdirSync(folder, { recursive: true });
@@ -53,7 +68,7 @@ export function makeInstaller(
       ICON,
       LISTS: lists,
       KIBIBYTES: Number.parseInt(execFileSync('du', ['-sk', tree], { encoding: 'utf8' }), 10),
-      ...(sign && { SIGN: `${sign} "%1"` }),
+      ...(sign && { SIGN: `${sign} "%1"`, PLUG_INS: plugIns }),
     };
     const words = Object.entries(values).map(([name, value]) => `-D${name}=${value}`);
     pack([`-XSetCompressor /SOLID ${quick ? 'zlib' : 'lzma'}`, ...words, SCRIPT]);
@@ -81,6 +96,15 @@ function pack(words: string[]): void {
 function signProgram(command: string, file: string): void {
   execFileSync('sh', ['-ec', `${command} "$1"`, 'sign', file], { stdio: ['ignore', 'inherit', 'inherit'] });
 }
+
+/**
+ * Windows can be set to run nothing unsigned, not even a module of a signed program. The engine's installer compares the
+ * digests of what lies in its payload, so that stays as it came.
+ */
+const signedIn = (folder: string): string[] =>
+  pathsIn(folder)
+    .files.filter((path) => /\.(exe|dll|node|pyd)$/i.test(path) && !path.startsWith('resources/offline-payload'))
+    .map((path) => join(folder, path));
 
 function pathsIn(tree: string): { files: string[]; folders: string[] } {
   const entries = readdirSync(tree, { recursive: true, withFileTypes: true });

@@ -19,8 +19,14 @@ async function ask(page: Page, question: string): Promise<void> {
 /** The user's life with the package of another maker's engine, which is made in `work`. */
 export async function tryInstaller(windows: Windows, work: string, goOn?: (user: User, page: Page) => Promise<void>) {
   step('make the installer');
-  const packed = (engine: string, version: string) => packageWithEngine(work, engine, version, '--windows', '--quick');
+  const signer = join(work, 'sign');
+  writeFileSync(signer, `#!/bin/sh\necho "$1" >>"${signer}.list"\n`, { mode: 0o755 });
+  const packed = (engine: string, version: string) =>
+    packageWithEngine(work, engine, version, '--windows', '--quick', '--sign', signer);
   const installer = await packed('3.0.0', '1.0.0');
+  const signed = readFileSync(`${signer}.list`, 'utf8');
+  for (const name of ['quorvel.exe', 'msvc.node', 'System.dll', 'setup.exe'])
+    assert.match(signed, new RegExp(`${name}$`, 'm'));
   const user = await logIn(windows);
 
   step('install');

@@ -64,7 +64,8 @@ function windowsInstallerSourceLines(source: InstallSource, release: EngineRelea
     "      [Console]::Error.WriteLine('Error: A mirror gave another installer than this build expects (wrong SHA-256).')",
     '      continue',
     '    }',
-    '    $script = [Text.Encoding]::UTF8.GetString($bytes)',
+    // A text with other signs than English ones begins with a mark for PowerShell's files, which a script block refuses.
+    '    $script = [Text.Encoding]::UTF8.GetString($bytes).TrimStart([char]0xFEFF)',
     '    break',
     '  } catch { continue }',
     '}',
