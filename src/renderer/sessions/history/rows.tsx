@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from 'react';
+import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Check, classes, Icon, type MenuPlace } from '../../ui/index.ts';
 import { ManagedRow } from '../management/managed-row.tsx';
@@ -123,7 +124,7 @@ export const SessionCard = memo(function SessionCard({ title, ...props }: RowPro
 /** A search result explains itself: the words found, where the chat came from, how long it is. */
 export function SearchHit({ hit, ...props }: RowProps & { hit: Hit }) {
   const { t, locale } = useI18n();
-  const snippet = hit.snippet.replace(/\s+/g, ' ').trim();
+  const snippet = withoutMarkdown(hit.snippet);
   const plain = snippet.replace(/<<|>>/g, '');
   const isTitleFound = plain === hit.title;
   const count = `${hit.messageCount} ${t(hit.messageCount === 1 ? 'sessions.messageSingular' : 'sessions.messages')}`;

@@ -25,7 +25,7 @@ export const navigationEn = {
   gateway: 'Gateway',
   settings: 'Settings',
   management: 'Management',
-  workEnvironment: 'Work environment',
+  workEnvironment: 'Profiles',
   account: 'Account',
   accountLoading: 'Loading account…',
   accountUnavailable: 'Account unavailable',
