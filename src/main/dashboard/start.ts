@@ -7,6 +7,7 @@ import {
   injectDashboardRuntimeSnapshot,
   leaveRelayIfDue,
   type ManagedRouteOverride,
+  managedLoginRequired,
   managedRelayEnv,
   ORG_RUNTIME_POLICY_UNAVAILABLE,
   provisionForStart,
@@ -124,9 +125,12 @@ export function createDashboardStart(parts: StartParts) {
     if (!afterReplacement && failsClosed()) {
       const { org } = await provisionForStart(key, override);
       if (!current()) return refused(MODEL_ENVIRONMENT_TRANSITIONING);
-      if (org?.ok === false) return { ...refused('org-runtime-credential-unavailable'), orgReasons: org.reasons ?? [] };
+      if (org?.ok === false) {
+        const signedOut = org.error === 'login-required';
+        return { ...refused('org-runtime-credential-unavailable'), signedOut, orgReasons: org.reasons ?? [] };
+      }
       wanted = snapshot();
-      if (failsClosed()) return refused('managed-credential-unavailable');
+      if (failsClosed()) return { ...refused('managed-credential-unavailable'), signedOut: managedLoginRequired() };
       parts.relayTokenArrived?.();
     }
 

@@ -110,6 +110,12 @@ export function useAccountOffered(online: boolean): boolean {
   return online && (!status || status.available || status.error !== undefined);
 }
 
+/** Whether the signed-in person has money left, as far as that is known. Without `asked` nobody looks. */
+export function useHasBalance(asked: boolean): boolean {
+  const { balanceYuan } = useStore<AccountReadSnapshot>(asked ? account : idle);
+  return typeof balanceYuan === 'number' && balanceYuan > 0;
+}
+
 export function useAccountRead() {
   return { ...useStore(account), refresh: refreshAccountRead };
 }

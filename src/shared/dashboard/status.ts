@@ -36,6 +36,8 @@ export interface DashboardStatus {
   startupFailed?: boolean;
   /** The path of the profile's store, when the start failed and that is damaged. */
   ruinedStore?: string;
+  /** The relay wants a login, and there is none that the service still takes. */
+  signedOut?: boolean;
   /** Why the organisation gave no token, as far as the service said. */
   orgReasons?: string[];
 }

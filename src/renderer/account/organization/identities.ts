@@ -25,6 +25,8 @@ export interface IdentitiesView {
   invitations?: OrgInvitation[];
   invitationStates: Record<string, InvitationState>;
   loading: boolean;
+  /** The lists are missing because nobody is signed in any more. */
+  signedOut?: boolean;
   /** One action at a time. A switch that succeeds never ends: the application restarts. */
   action?: 'switch' | 'continue' | 'invitation';
   failedSwitch?: { target: WorkIdentityTarget; refusal: SwitchRefusal };
@@ -37,6 +39,8 @@ export async function answerOf<Reply extends { ok: boolean }>(asked: Promise<Rep
   const reply = await asked.catch(() => undefined);
   return reply?.ok ? (reply as Extract<Reply, { ok: true }>) : undefined;
 }
+
+const isSignedOut = (reply: { ok: boolean; error?: string }): boolean => reply.error === 'login-required';
 
 export const mayAct = (view: IdentitiesView) => !view.action && !view.loading;
 export const maySwitch = (view: IdentitiesView) => mayAct(view) && view.identity?.switchBlocked === false;
@@ -52,12 +56,16 @@ export function createIdentities() {
     const isCurrent = readings.begin();
     const api = window.ostrelAPI;
     change({ loading: true, identity: undefined, orgs: undefined, invitations: undefined });
-    const [identity, list, invited] = await Promise.all([
+    const listing = api.orgList();
+    const [identity, list, invited, signedOut] = await Promise.all([
       answerOf(api.orgCurrent()),
-      answerOf(api.orgList()),
+      answerOf(listing),
       answerOf(api.orgInvitations()),
+      listing.then(isSignedOut, () => false),
     ]);
-    if (isCurrent()) change({ loading: false, identity, orgs: list?.orgs, invitations: invited?.invitations });
+    if (isCurrent()) {
+      change({ loading: false, identity, orgs: list?.orgs, invitations: invited?.invitations, signedOut });
+    }
   }
 
   /** Says in place whether one may switch by now: nobody tells when the work that forbade it has ended. */

@@ -1,5 +1,6 @@
 import { describeOrgReasons } from '../../../shared/organizations/refusals.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { useSettingsModal } from '../../settings/index.ts';
 import { Banner, Button, LoadFailure } from '../../ui/index.ts';
 import { accountPortConflictHint } from '../error-texts.ts';
 import { Waiting } from '../waiting.tsx';
@@ -49,6 +50,7 @@ export function SwitchNotice({ view, onRetry, onBack, onReview }: NoticeProps) {
 /** What is wrong with the identities themselves: not all could be read, or the current one no longer serves. */
 export function StandingNotice({ view, onRead }: { view: IdentitiesView; onRead(): void }) {
   const { t } = useI18n();
+  const { openSettings } = useSettingsModal();
   const { identity, orgs, invitations } = view;
   if (view.loading) return null;
   const access = orgs?.find(({ orgId }) => orgId === identity?.orgId)?.access;
@@ -57,8 +59,17 @@ export function StandingNotice({ view, onRead }: { view: IdentitiesView; onRead(
       {access?.ok === false && (
         <Banner tone="warn">{t('organization.noAccess', { reasons: describeOrgReasons(access.reasons, t) })}</Banner>
       )}
-      {!(identity && orgs && invitations) && (
-        <LoadFailure onRetry={() => mayAct(view) && onRead()}>{t('organization.unconfirmed')}</LoadFailure>
+      {view.signedOut ? (
+        <Banner
+          tone="warn"
+          actions={<Button onClick={() => openSettings('account')}>{t('navigation.accountSignInAgain')}</Button>}
+        >
+          {t('organization.switchErrors.login-required')}
+        </Banner>
+      ) : (
+        !(identity && orgs && invitations) && (
+          <LoadFailure onRetry={() => mayAct(view) && onRead()}>{t('organization.unconfirmed')}</LoadFailure>
+        )
       )}
     </>
   );

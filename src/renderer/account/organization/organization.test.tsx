@@ -74,6 +74,13 @@ test.each([
   expect((await button('Switch to Acme')).disabled).toBe(true);
 });
 
+test('whose login has ended is asked to sign in again: trying again wouldn’t help', async () => {
+  const ended = () => ({ ok: false, error: 'login-required' });
+  showPane({ orgList: ended, orgInvitations: ended });
+  await button('Sign in again');
+  expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
+});
+
 test('a switch asks first about what it would lose', async () => {
   onTestFinished(nameInQuitQuestion((ending) => (ending === 'sign-out' ? { text: 'A memory' } : undefined)));
   const orgSwitch = vi.fn(() => ({ ok: true, relaunching: true }));

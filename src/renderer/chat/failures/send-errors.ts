@@ -38,7 +38,8 @@ export function sendFailureText(error: unknown): string {
 }
 
 /** The wording of a start whose reason is known: nobody pays, or the conversations can't be read. */
-export function startRefusalText({ error, orgReasons, ruinedStore }: DashboardStatus): string | undefined {
+export function startRefusalText({ error, orgReasons, ruinedStore, signedOut }: DashboardStatus): string | undefined {
+  if (signedOut) return t('errors.signedOut');
   if (ruinedStore) return t('errors.ruinedStore.title'); // what to do stands above the window
   return error === 'managed-credential-unavailable'
     ? t('errors.relayUnconfirmed')

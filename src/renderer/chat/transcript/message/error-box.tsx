@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useHasBalance } from '../../../account/index.ts';
 import { useI18n } from '../../../i18n/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
 import { adviceFor, failureInWords } from '../../failures/index.ts';
@@ -17,6 +18,8 @@ interface ErrorBoxProps {
 export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   const { t } = useI18n();
+  const hasToppedUp = useHasBalance(errorAction?.kind === 'top-up');
+  if (hasToppedUp) return <Banner>{t(offersRecovery ? 'errors.toppedUp' : 'errors.wasUsedUp')}</Banner>;
   const advice = adviceFor(msg.error ?? '', offersRecovery && actions.modelGivenUp);
   const reason = failureInWords(msg.error ?? '');
   return (

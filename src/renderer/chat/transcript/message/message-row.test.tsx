@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../../api.fixture.ts';
 import { setLocale } from '../../../i18n/index.ts';
+import { raise } from '../../../window-events.ts';
 import type { BubbleMessage } from '../../rows/index.ts';
 import type { RowActions } from '../actions.ts';
 import { ToolDisclosureProvider } from '../disclosure.tsx';
@@ -85,12 +86,22 @@ test('a reply that asks for leave has its buttons only while no request waits', 
   expect(screen.queryByRole('button', { name: 'Approve' })).toBeNull();
 });
 
-test('a refusal for want of balance leads to the top-up', () => {
+test('a refusal for want of balance leads to the top-up, and says so no more once there is a balance', async () => {
+  let balanceYuan = 0;
+  stubApi({
+    orgCurrent: () => ({ ok: true, kind: 'personal' }),
+    authStatus: () => ({ available: true, loggedIn: true, account: { accountId: '1' } }),
+    billingBalance: () => ({ ok: true, balanceYuan }),
+  });
   const onTopUp = vi.fn();
   const msg = answer('', { error: 'Your balance is used up.', errorAction: { kind: 'top-up' } });
   render(<MessageRow msg={msg} isLast isLoading={false} requestWaits={false} actions={{ onTopUp } as never} />);
   fireEvent.click(screen.getByRole('button', { name: 'Top up' }));
   expect(onTopUp).toHaveBeenCalled();
+  balanceYuan = 50;
+  raise('balance:refresh');
+  await screen.findByText(/got no answer/);
+  expect(screen.queryByText('Your balance is used up.')).toBeNull();
 });
 
 test('files stand inside of the Markdown, and other machines are asked only after a click', async () => {
