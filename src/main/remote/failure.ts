@@ -44,13 +44,22 @@ export class RemoteRequestError extends RemoteError {
   readonly rejectionCode?: string;
   readonly routeAbsent: boolean;
 
-  constructor(code: RemoteFailureCode, { statusCode, rejectionCode, routeAbsent = false }: Rejection, values?: Values) {
-    super(code, { status: statusCode, ...values });
+  constructor(
+    code: RemoteFailureCode,
+    { statusCode, rejectionCode, routeAbsent = false }: Rejection,
+    values?: Values,
+    words?: string,
+  ) {
+    super(code, { status: statusCode, ...values }, words);
     this.statusCode = statusCode;
     this.rejectionCode = rejectionCode;
     this.routeAbsent = routeAbsent;
   }
 }
+
+/** What a proxy says while the engine behind it is away, be it for a restart. */
+export const saysEngineIsAway = (statusCode: number | undefined): boolean =>
+  statusCode !== undefined && [502, 503, 504].includes(statusCode);
 
 /** A refused key never leads to another road: what that one answers would hide the refusal. */
 export const shouldUseLegacyRemoteFallback = (error: unknown): boolean =>

@@ -52,7 +52,6 @@ test('an engine that would drop the route is sent no job', async () => {
 
 test.each([
   ['the job', { code: 'unreachable' }, 'job-in-doubt'],
-  ['the job', { code: 'rejected', statusCode: 504 }, 'job-in-doubt'],
   ['the job', { code: 'rejected', statusCode: 400 }, 'no line'],
   ['the question before it', { code: 'unreachable' }, 'no line'],
 ])('a line that breaks under %s, with %o', async (what, failure, error) => {

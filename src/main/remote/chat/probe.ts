@@ -1,7 +1,7 @@
 import type { DashboardStatus } from '../../../shared/dashboard/status.ts';
 import { isRecord } from '../../../shared/record.ts';
 import { dashboardWsUrl, probeDashboardWebSocket } from '../../dashboard/index.ts';
-import { RemoteError } from '../failure.ts';
+import { RemoteError, saysEngineIsAway } from '../failure.ts';
 import { hostOf, namedProfile, normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from '../http/address.ts';
 import { remoteRequestJson } from '../http/request.ts';
 import { readSessionPage } from '../http/sessions/list.ts';
@@ -26,8 +26,10 @@ export async function probeRemoteDashboard(config: RemoteRequestConfig): Promise
   await sessions;
   await socket.catch((error: Error & { statusCode?: number; code?: string }) => {
     // Only an answer says that there is no such chat; anything else is the line.
-    if (error.statusCode) throw new RemoteError('dashboard-no-socket', { reason: error.statusCode });
-    throw new RemoteError('unreachable', { host: hostOf(config), reason: error.code ?? 'ETIMEDOUT' });
+    const { statusCode, code = 'ETIMEDOUT' } = error;
+    if (statusCode && !saysEngineIsAway(statusCode))
+      throw new RemoteError('dashboard-no-socket', { reason: statusCode });
+    throw new RemoteError('unreachable', { host: hostOf(config), reason: statusCode ?? code });
   });
 }
 

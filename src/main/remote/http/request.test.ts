@@ -46,6 +46,13 @@ test.each<[string, Answer, object, boolean]>([
     { code: 'not-an-engine' },
     true,
   ],
+  ['a proxy without its engine', reply(502, '<html>'), { code: 'unreachable', statusCode: 502 }, true],
+  [
+    'an engine that is still starting',
+    reply(503, { detail: 'Warming up' }),
+    { code: 'unreachable', message: expect.stringContaining('Warming up') },
+    true,
+  ],
   ['silence', () => {}, { code: 'timeout' }, true],
   ['half a reply', (_, response) => void response.write('{', () => response.destroy()), { code: 'unreachable' }, true],
 ])('%s', async (_, answer, failure, mayFallBack) => {

@@ -1,6 +1,6 @@
-import { fieldsOf } from '../../../shared/record.ts';
+import { fieldsOf, isRecord } from '../../../shared/record.ts';
 import { parseJson } from '../../shared-files/index.ts';
-import { RemoteError, RemoteRequestError, saysUnknownProfile } from '../failure.ts';
+import { RemoteError, RemoteRequestError, saysEngineIsAway, saysUnknownProfile } from '../failure.ts';
 import { hostOf, namedProfile, type RemoteRequestConfig, remoteRestApiUrl } from './address.ts';
 import { exchange, type Reply } from './exchange.ts';
 import { firstText } from './values.ts';
@@ -45,7 +45,8 @@ export async function remoteRequestJson(
 }
 
 function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteRequestConfig) {
-  const { version, committed, error, detail } = fieldsOf(parseJson(text));
+  const body = parseJson(text);
+  const { version, committed, error, detail } = fieldsOf(body);
   const isGenericNotFound = text.trim() === '404: Not Found' || detail === 'Not Found';
   const rejection = {
     statusCode: status,
@@ -62,7 +63,11 @@ function rejectionOf({ status, statusMessage, text }: Reply, config: RemoteReque
   }
   // Some servers repeat the request in their error page.
   const quoted = said.replaceAll(config.apiKey.trim(), '***').replace(/\s+/g, ' ').trim().slice(0, QUOTED_CHARS);
-  return new RemoteRequestError('rejected', rejection, { text: quoted || statusMessage });
+  const refusal = { text: quoted || statusMessage };
+  if (!saysEngineIsAway(status) || rejection.rejectionCode)
+    return new RemoteRequestError('rejected', rejection, refusal);
+  if (isRecord(body)) return new RemoteRequestError('unreachable', rejection, refusal, 'failures.rejected');
+  return new RemoteRequestError('unreachable', rejection, { host: hostOf(config), reason: status });
 }
 
 export const notAnEngine = (config: RemoteRequestConfig): RemoteError =>

@@ -46,8 +46,9 @@ const REFUSALS = [
   'session-model-override-attachments-require-dashboard',
   'images-require-gateway',
 ];
-/** The line or the gateway went away under the request, which may have been carried out. */
-const BROKEN_OFF = /^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up|(?:read|write) E[A-Z]+)\b/;
+/** The line, or the gateway behind a proxy, went away under the request, which may have been carried out. */
+const BROKEN_OFF =
+  /^API error 50[24]\b|^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up|(?:read|write) E[A-Z]+)\b/;
 
 interface LegacyRoadDeps {
   runId: string;
