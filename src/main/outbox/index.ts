@@ -31,13 +31,15 @@ export function createOutbox() {
   }
   const isOwn = ({ pid, startTime }: ProcessMark) => pid === own.owner?.pid && startTime === own.owner.startTime;
 
-  function keep({ id, runId, profile, sessionId, sentAt, text, prompt, place, choices, isBack }: SentMessage): void {
+  function keep(message: SentMessage): void {
+    const { id, runId, profile, sessionId, sentAt, text, prompt, place, choices, hasLeft, isBack } = message;
     const engine = engines.get(id) ?? enginePlaceOf(getConnectionConfig());
     engines.set(id, engine);
     const optional = {
       ...(prompt !== undefined && { prompt }),
       ...(place && { place }),
       ...(choices && { choices }),
+      ...(hasLeft && { hasLeft }),
       ...(isBack && { isBack }),
     };
     writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });

@@ -22,8 +22,10 @@ export interface ChatTurn {
   inDoubt?: true;
   /** The engine took an image that was sent into a running turn. */
   onImageInterjectionAccepted?: () => void;
-  /** The engine has the prompt for good: whatever ends now, it is in the conversation. */
-  onTaken?: () => void;
+  /** Its prompt has left for the engine, or was refused there. */
+  onSent?: () => void;
+  /** The engine has begun it. Some store the prompt only when it ends. */
+  onBegun?: () => void;
   onVoiceReceipt?: (receipt: VoiceReceipt) => void;
   /** Binds a turn that a voice call submitted to its engine turn. */
   onVoiceExecution?: (correct: Corrector) => void;

@@ -29,6 +29,8 @@ export interface SentMessage {
   place?: MessagePlace;
   /** A new chat has them nowhere else. */
   choices?: ChatChoices;
+  /** The engine may have it: as a prompt of its own, or as a further word to a running turn. */
+  hasLeft?: 'alone' | 'into-turn';
   /** It was proved not to have arrived, and stands in the field again. */
   isBack?: true;
 }

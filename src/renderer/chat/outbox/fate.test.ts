@@ -9,7 +9,10 @@ test.each<[Fate, Partial<ChatTurn> | undefined, Omit<Traces, 'turn'>?]>([
   ['joined', { sentAt: 5 }, { joined: true }],
   ['stored', { status: 'completed' }],
   ['stored', { status: 'completed' }, { left: 'returned' }], // The answer came after all.
-  ['stopped', { status: 'completed' }, { joined: true }],
+  ['stored', { status: 'completed' }, { joined: true }],
+  ['in-doubt', { status: 'completed' }, { joined: true, left: 'in-doubt' }], // No receipt came.
+  ['begun', { sentAt: 5 }, { begun: true }],
+  ['stored', { status: 'interrupted' }, { begun: true }],
   ['stopped', { status: 'interrupted' }],
   ['stopped', { status: 'failed' }, { joined: true }],
   ['failed', { status: 'failed' }],

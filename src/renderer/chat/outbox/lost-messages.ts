@@ -46,7 +46,9 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
     // Together: an engine elsewhere takes its time for each.
     const [first, [followed]] = await Promise.all([read(named), window.ostrelAPI.followSessions([named], profile)]);
     const later = followed && followed.session.id !== named ? await read(followed.session.id) : [];
-    const exists = [...first, ...later].some((row) => !(historyIdOf(row) < 0));
+    // Of a conversation that has only just begun, some engines store no more than its name.
+    const isBegun = followed !== undefined && open.some(({ hasLeft }) => hasLeft);
+    const exists = isBegun || [...first, ...later].some((row) => !(historyIdOf(row) < 0));
     const conversation = exists ? { conversation: followed?.session ?? { id: named } } : {};
     return { messages: lostOf(joinParts(first, later)), profile, ...conversation };
   }

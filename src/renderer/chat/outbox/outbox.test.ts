@@ -58,7 +58,8 @@ test('what is sent knows its place behind what was read, and behind the same wor
     [7, 0],
     [7, 0],
   ]);
-  first.onTaken?.();
+  first.status = 'completed';
+  outbox.releaseEnded();
   expect(places()).toEqual([
     [7, 1],
     [7, 0],
@@ -110,7 +111,6 @@ test('a picture that was stopped before it could interrupt a turn stands in the 
 test.each([
   ['waited in the engine’s queue when the user stopped', false, 'interrupted'],
   ['was said into a turn that was stopped', true, 'interrupted'],
-  ['was said into a turn that has ended', true, 'completed'],
 ] as const)('what %s is the store’s, or comes back once the engine rests', async (_, joined, status) => {
   const { outbox, send, field } = openTab();
   for (const id of ['Taken', 'Dropped']) {
@@ -121,7 +121,7 @@ test.each([
   outbox.releaseEnded();
   outbox.releaseSeen();
   await Promise.resolve();
-  expect([outbox.callBack(), outbox.endsWithTurn()]).toEqual([[], true]);
+  expect([outbox.callBack(), outbox.endsWithTurn(false)]).toEqual([[], true]);
   questions = ['Taken'];
   expect(await outbox.settle(true, true)).toMatchObject({ news: 0, back: [{ text: 'Dropped' }] });
   expect([field(), [...disk.keys()]]).toEqual(['Dropped', ['Dropped']]);

@@ -22,8 +22,9 @@ interface Kept extends Sending, Traces {
   choices?: ChatChoices | undefined;
   /** The field that it was typed in, which another engine's takes the place of while that is connected. */
   draft?: DraftBinding | undefined;
-  /** The conversation that an earlier page sent it to. */
+  /** The conversation that an earlier page sent it to, and whether it had left that. */
   sentTo?: string | null;
+  hasLeft?: KeptMessage['hasLeft'];
 }
 
 /** Only the store can tell whether the engine has them. */
@@ -56,7 +57,7 @@ export function createOutbox(runId: string, place: () => Place) {
 
   function messageOf(
     id: string,
-    { text, prompt, sentAt, place: at, choices = {}, attachments, sentTo }: Kept,
+    { text, prompt, sentAt, place: at, choices = {}, attachments, sentTo, ...traces }: Kept,
   ): KeptMessage {
     const { profile, sessionId: present } = place();
     const sessionId = sentTo ?? present;
@@ -64,6 +65,7 @@ export function createOutbox(runId: string, place: () => Place) {
       ...(prompt !== undefined && { prompt }),
       ...(at && { place: at }),
       ...(Object.keys(choices).length > 0 && { choices: { ...choices } }),
+      ...howItLeft(traces),
     };
     return { id, runId, profile, sessionId, sentAt, text, ...optional, attachments };
   }
@@ -161,19 +163,28 @@ export function createOutbox(runId: string, place: () => Place) {
         queueMicrotask(() => window.ostrelAPI.keepMessageFiles(id, attachments).catch(report));
     },
 
-    /** The turn that carries the message. Once the engine has begun it, the message is in its store. */
+    /** The turn that carries the message. */
     carry(id: string, turn: ChatTurn): void {
       const message = kept.get(id);
       if (!message) return;
       message.turn = turn;
-      turn.onTaken = () => take([id]);
+      turn.onSent = () => kept.get(id) === message && write(id, message);
+      turn.onBegun = () => {
+        message.begun = true;
+      };
     },
 
     /** The turn took it as a further word. Some engines store that with the turn's next step, which may never come. */
     join(id: string, turn: ChatTurn | null): void {
       const message = kept.get(id);
       if (!turn) take([id]);
-      else if (message) Object.assign(message, { turn, joined: true });
+      else if (message) write(id, Object.assign(message, { turn, joined: true }));
+    },
+
+    /** It was said to a running turn, and no receipt came. */
+    doubt(id: string): void {
+      const message = kept.get(id);
+      if (message) Object.assign(message, { left: 'in-doubt', hasLeft: 'into-turn' });
     },
 
     /** Its sending is over. What no turn carries was no message, or stands in the field. */
@@ -220,7 +231,7 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** The tab goes. Gives what nobody knows of whether the engine has it: that stays kept. */
     leave(): KeptMessage[] {
-      release(where('stored', 'returned', 'waiting', ...UNDER_WAY, 'failed'));
+      release(where('stored', 'returned', 'waiting', 'begun', ...UNDER_WAY, 'failed'));
       // A stop that closed the tab has withdrawn them.
       release(where('stopped').filter((id) => !kept.get(id)?.joined && kept.get(id)?.turn?.sentAt === undefined));
       return [...kept].map(([id, message]) => messageOf(id, message));
@@ -242,8 +253,8 @@ export function createOutbox(runId: string, place: () => Place) {
     /** Messages of an earlier page that stand in this tab's field, or whose fate it never learnt. */
     adopt(messages: readonly KeptMessage[], left: 'returned' | 'in-doubt' = 'returned'): void {
       const { choices, draft } = place();
-      for (const { id, sentAt, text, prompt, attachments, place: at, sessionId: sentTo } of messages) {
-        const message = { sentAt, text, prompt, attachments, place: at, choices, draft, sentTo, left };
+      for (const { id, sentAt, text, prompt, attachments, place: at, sessionId: sentTo, hasLeft } of messages) {
+        const message = { sentAt, text, prompt, attachments, place: at, choices, draft, sentTo, hasLeft, left };
         kept.set(id, message);
         write(id, message);
       }
@@ -288,8 +299,11 @@ export function createOutbox(runId: string, place: () => Place) {
     isStored: async (id: string, isHere: boolean): Promise<boolean> => !(await findMissing(isHere, id)).includes(id),
 
     hasDoubts: (): boolean => where(...OPEN).length > 0,
-    /** Whether nothing that is in doubt can still arrive once the engine rests: no line was lost under it. */
-    endsWithTurn: (): boolean => where('stopped').length > 0 && where('in-doubt').length === 0,
+    /** Whether nothing that is in doubt can still arrive once the engine rests: no line was lost under it, or only a page. */
+    endsWithTurn(isHere: boolean): boolean {
+      const open = messagesOf(where(...OPEN));
+      return open.length > 0 && open.every((message) => fateOf(message) === 'stopped' || (isHere && !message.turn));
+    },
     /** Whether what came back may still turn up in the conversation that it was sent to. */
     hasReturned: (): boolean =>
       messagesOf(where('returned')).some(({ sentTo }) => (sentTo ?? place().sessionId) !== null),
@@ -317,6 +331,12 @@ export function createOutbox(runId: string, place: () => Place) {
       return { news, back: messagesOf(back) };
     },
   };
+}
+
+function howItLeft({ joined, turn, hasLeft }: Pick<Kept, 'joined' | 'turn' | 'hasLeft'>): Pick<KeptMessage, 'hasLeft'> {
+  if (joined) return { hasLeft: 'into-turn' };
+  if (turn?.sentAt !== undefined) return { hasLeft: 'alone' };
+  return hasLeft && !turn ? { hasLeft } : {};
 }
 
 const report = (error: unknown): void => console.warn('[chat] a message could not be kept', error);

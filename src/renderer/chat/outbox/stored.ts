@@ -11,7 +11,7 @@ import {
 /** How far another machine's clock may be behind ours, in seconds. Only what earlier versions kept goes by time. */
 export const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
 
-type Sent = Pick<KeptMessage, 'text' | 'prompt' | 'sentAt' | 'place'>;
+type Sent = Pick<KeptMessage, 'text' | 'prompt' | 'sentAt' | 'place' | 'hasLeft'>;
 
 /** What tells a message in the store: the words that the engine got. */
 export const wordsOf = ({ text, prompt = text }: Pick<Sent, 'text' | 'prompt'>): string =>
@@ -41,8 +41,17 @@ export function storedMessages<Message extends Sent>(
       .slice(place?.taken)
       .find((it) => !used.has(it));
     if (own) used.add(own);
-    return own !== undefined;
+    return own !== undefined || (message.hasLeft === 'into-turn' && isToldWithStep(message, rows));
   });
+}
+
+/** Some engines put what is said into a turn below the result of its next step. */
+function isToldWithStep({ text, place }: Sent, rows: readonly ChatMessage[]): boolean {
+  const after = place?.after ?? Infinity;
+  const lines = (words: string) => `\n${words.trim()}\n`;
+  return rows.some(
+    (row) => row.kind === 'tool_result' && historyIdOf(row) > after && lines(row.content).includes(lines(text)),
+  );
 }
 
 /** The last question among these rows that the engine has stored; 0 for none. */

@@ -39,7 +39,7 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
         round = 0; // The store of another engine lacks what this one may have.
         continue;
       }
-      const isLast = round >= (outbox.endsWithTurn() ? 1 : LOOK_AFTER_MS.length - 1);
+      const isLast = round >= (outbox.endsWithTurn(now().engineIsOurs) ? 1 : LOOK_AFTER_MS.length - 1);
       const isProof = isLast && (await transport().isAtRest());
       // While that engine is at work, its queue may hold what came back.
       if (isProof && !outbox.hasDoubts()) late++;

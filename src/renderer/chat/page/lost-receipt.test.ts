@@ -5,7 +5,7 @@ import { createReceiptFinder } from './lost-receipt.ts';
 test('a word that is in doubt when its turn has ended unheard stays in the chat, where it is looked for', async () => {
   const shown: string[] = [];
   const find = createReceiptFinder({
-    outbox: { isStored: async () => false },
+    outbox: { isStored: async () => false, doubt: () => {} },
     transport: () => ({ catchUp: vi.fn() }),
     now: () => ({ engineIsOurs: false }),
     showRedirect: (text) => shown.push(text),

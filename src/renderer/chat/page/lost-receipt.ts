@@ -3,7 +3,7 @@ import type { ChatTurn } from '../rows/index.ts';
 import type { DashboardChatTransport, RedirectOutcome } from '../transport/index.ts';
 
 interface ReceiptDeps {
-  outbox: Pick<Outbox, 'isStored'>;
+  outbox: Pick<Outbox, 'isStored' | 'doubt'>;
   transport(): Pick<DashboardChatTransport, 'catchUp'>;
   now(): { engineIsOurs: boolean };
   showRedirect(text: string): void;
@@ -15,6 +15,7 @@ export function createReceiptFinder({ outbox, transport, now, showRedirect }: Re
     { requestId, text }: { requestId: string; text: string },
     turn: ChatTurn | null,
   ): Promise<RedirectOutcome> => {
+    outbox.doubt(requestId);
     const fate = await learnWhetherTaken(turn, () => outbox.isStored(requestId, now().engineIsOurs));
     // Once the turn has ended, the transcript takes it from the store.
     if (fate === 'redirected' && turn?.status === 'running') showRedirect(text);

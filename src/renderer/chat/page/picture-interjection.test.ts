@@ -37,7 +37,7 @@ test('a picture behind a question that the engine hasn’t begun waits for its t
   const interrupt = createPictureInterjection(deps as never);
   expect(await interrupt('', [picture])).toBe(true);
   expect(queue.view().entries).toMatchObject([{ text: '', attachments: [picture] }]);
-  turn.onTaken?.();
+  turn.onBegun?.();
   // From now on it interrupts, which an outage of the model forbids.
   expect([await interrupt('', [picture]), queue.view().entries.length]).toEqual([false, 1]);
   expect(captureStop).not.toHaveBeenCalled();

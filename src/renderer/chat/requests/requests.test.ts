@@ -27,7 +27,6 @@ function createPage() {
     answered: false as boolean | Promise<boolean>,
     /** The next attempts fail with these, in order. */
     refuse: (...errors: unknown[]) => refusals.push(...errors),
-    begin: () => turn?.onTaken?.(),
     finishTurn() {
       page.loading = false;
       if (turn) turn.status = 'completed';
@@ -345,19 +344,17 @@ test('in the middle of a turn a side question goes at once; with files it waits,
 });
 
 describe('a message is kept', () => {
-  test('until the engine has begun it, and those behind it until their turn', async () => {
+  test('until its turn has ended, and those behind it until theirs', async () => {
     const { submit, engine, onDisk, queue } = createPage();
     await submit('one');
     await submit('two');
     await submit('three');
     expect(onDisk()).toEqual(['one', 'two', 'three']);
-    engine.begin();
-    expect(onDisk()).toEqual(['two', 'three']);
     queue.handleRemoveQueued(1);
     engine.finishTurn();
     await settle();
     expect(onDisk()).toEqual(['two']);
-    engine.begin();
+    engine.finishTurn();
     expect(onDisk()).toEqual([]);
   });
 
@@ -375,7 +372,7 @@ describe('a message is kept', () => {
     expect([queue.view().stuck, onDisk()]).toEqual([true, ['hello']]);
     queue.resumeBlockedQueue();
     await settle();
-    engine.begin();
+    engine.finishTurn();
     expect(onDisk()).toEqual([]);
   });
 
@@ -391,25 +388,23 @@ describe('a message is kept', () => {
     expect(onDisk()).toEqual(['Back']);
   });
 
-  test('that was said into a running turn, past its end: the store tells whether it was taken', async () => {
-    const { submit, engine, onDisk, outbox } = createPage();
+  test('that was said into a running turn, until that has ended', async () => {
+    const { submit, engine, onDisk } = createPage();
     await submit('one');
-    engine.begin();
     engine.redirect = 'redirected';
     await submit('more');
-    expect(onDisk()).toEqual(['more']);
+    expect(onDisk()).toEqual(['one', 'more']);
     engine.finishTurn();
-    expect([onDisk(), outbox.hasDoubts()]).toEqual([['more'], true]);
+    expect(onDisk()).toEqual([]);
   });
 
   test('as it was typed, while a command or the running turn takes it', async () => {
     const { submit, engine, onDisk } = createPage();
     await submit('one');
-    engine.begin();
     await submit('/skill with words');
     engine.redirect = 'redirected';
-    expect(onDisk()).toEqual(['/skill with words']);
+    expect(onDisk()).toEqual(['one', '/skill with words']);
     await submit('/btw why');
-    expect(onDisk()).toEqual(['/skill with words']);
+    expect(onDisk()).toEqual(['one', '/skill with words']);
   });
 });

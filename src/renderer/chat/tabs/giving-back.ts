@@ -50,24 +50,31 @@ export function createGivingBack(
     const taken = sent.map(({ id }) => id).filter((id) => !left.has(id));
     if (taken.length > 0) void window.ostrelAPI.releaseMessages(taken).catch(() => {}); // The next start does it.
     if (messages.length === 0) return [];
-    if (conversation) {
+    // The engine may still be at it, and store it when it has answered. The chat's page finds out.
+    const [open, unsent] = [messages.filter(isOpen), messages.filter((message) => !isOpen(message))];
+    if (conversation && unsent.length > 0) {
       // The failure that an ending engine left of it would show it a second time.
-      const prompts = messages.map(({ text, prompt = text }) => prompt);
-      const since = Math.min(...messages.map(({ sentAt }) => sentAt));
+      const prompts = unsent.map(({ text, prompt = text }) => prompt);
+      const since = Math.min(...unsent.map(({ sentAt }) => sentAt));
       const withdrawn = window.ostrelAPI.withdrawSessionLocalErrors(conversation.id, prompts, since, profile);
       await Promise.race([withdrawn.catch(() => {}), pause(WRITE_PATIENCE_MS)]);
     }
     const run =
       messages.map(holderOf).find((holder) => holder !== undefined) ??
       (conversation ? tabOf(profile, conversation) : blankTab(profile, messages.at(-1)?.choices));
-    state.outboxOf(run.runId).adopt(messages);
-    putInFront(
-      state.draftOf(run),
-      messages.map((message) => (holderOf(message) ? { ...message, text: '' } : message)),
-    );
+    const outbox = state.outboxOf(run.runId);
+    outbox.adopt(open, 'in-doubt');
+    outbox.adopt(unsent);
+    if (unsent.length > 0)
+      putInFront(
+        state.draftOf(run),
+        unsent.map((message) => (holderOf(message) ? { ...message, text: '' } : message)),
+      );
     for (const { id } of messages) arrival.holders.delete(id);
     return [run];
   }
+
+  const isOpen = ({ hasLeft, isBack }: KeptMessage) => hasLeft !== undefined && !isBack;
 
   const holderOf = ({ id }: KeptMessage) => state.find(arrival.holders.get(id)?.target.runId ?? '');
 

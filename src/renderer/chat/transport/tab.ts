@@ -206,7 +206,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
       if (left?.status === 'running' && left !== next.executing?.turn) left.status = 'completed';
       turns = next;
       // Of a turn whose connection was lost only the store can say so.
-      if (next.executing?.started && !next.executing.torn) next.executing.turn.onTaken?.();
+      if (next.executing?.started && !next.executing.torn) next.executing.turn.onBegun?.();
       show();
     },
     setAsking(next) {

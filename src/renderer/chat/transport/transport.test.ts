@@ -1040,9 +1040,9 @@ test.each([
 ])('an engine elsewhere has a prompt for good once it has begun it, not while it is %s: %d', async (status, taken) => {
   const chat = openPage({ connectionMode: 'remote' });
   engine.methods['prompt.submit'] = () => ({ status });
-  const onTaken = vi.fn();
-  await chat.send('Hi', { turn: { onTaken } });
-  expect(onTaken).toHaveBeenCalledTimes(taken);
+  const onBegun = vi.fn();
+  await chat.send('Hi', { turn: { onBegun } });
+  expect(onBegun).toHaveBeenCalledTimes(taken);
 });
 
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {

@@ -215,7 +215,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
       /** Of an answer, which shows that the engine has stored the question. */
       const answering = <T>(take: (value: T) => void) =>
         own((value: T) => {
-          view.get().turn?.onTaken?.();
+          view.get().turn?.onBegun?.();
           take(value);
         });
       return all(
@@ -240,6 +240,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
       const { profile, sessionId, contextFolder, modelOverride } = deps.chat();
       const history = historyOf(transcript.rows(), turn);
       turn.sentAt = Date.now() / 1000;
+      turn.onSent?.();
       show({ turn, activityKnown: true });
       try {
         const [resumed, folder, route] = [

@@ -150,6 +150,7 @@ async function dispatch(
     onSent() {
       prompt.stage = 'sent';
       prompt.turn.sentAt = leftAt;
+      prompt.turn.onSent?.();
       tab.session.firstPrompt = false;
       tab.unreceipted = unreceipted;
     },
@@ -184,6 +185,7 @@ async function dispatch(
 function noteRefusal(prompt: Prompt): void {
   prompt.stage = 'refused';
   prompt.turn.sentAt = undefined;
+  prompt.turn.onSent?.();
 }
 
 /** The prompt counts as taken, but the engine may still refuse it. */
@@ -208,7 +210,7 @@ function noteReceipt({ tab, client, prompt }: Way, receipt: PromptReceipt): void
   const { turn } = prompt;
   if (tab.session.heldFor === prompt) tab.session.heldFor = null;
   // An engine elsewhere carries out what it has begun, whatever ends here. A stop empties its queue.
-  if (tab.options.connectionMode !== 'local' && receipt.status !== 'queued') turn.onTaken?.();
+  if (tab.options.connectionMode !== 'local' && receipt.status !== 'queued') turn.onBegun?.();
   turn.onImageInterjectionAccepted?.();
   tab.setConversation(used(tab.conversation));
   confirmVoiceTask(tab, client, turn, receipt);
