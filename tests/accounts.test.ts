@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { OWNER_FILE, SESSION_FILE_NAME } from '../src/main/roots/index.ts';
@@ -89,7 +90,7 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     expect(readdirSync(user.home).filter((name) => name.startsWith(`${OWNER_FILE}.damaged-`))).toHaveLength(1);
   });
 
-  test('a login that ends lets the answer finish; what was typed comes back with its account alone', async () => {
+  test('a login that ends takes nothing from under one’s hands; what was typed comes back with its account alone', async () => {
     await field().fill('Count !slow:8');
     await page.keyboard.press('Enter');
     await page.locator('.prose:visible').getByText('1 2').waitFor();
@@ -101,7 +102,11 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     expect(await page.evaluate((phone) => ostrelAPI.authVerify(phone, '123456'), ANN)).toMatchObject({
       error: 'chat-at-work',
     });
-    await through(() => page.locator('.prose:visible').getByText('1 2 3 4 5 6 7 8').waitFor());
+    await page.locator('.prose:visible').getByText('1 2 3 4 5 6 7 8').waitFor();
+    await wait(3000);
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await openAccount(page);
+    await through(() => page.getByRole('dialog').getByRole('button', { name: '重新登录' }).click());
     await page.getByText('账号服务已结束你的登录').waitFor();
     expect(await page.evaluate(() => ostrelAPI.keptDrafts())).toEqual([]);
     await through(() => signIn(page, ANN));

@@ -27,6 +27,8 @@ export const accountsChannels = {
   'auth-send-code': call<[phone: string, consent: boolean], IdentityApiResult>(),
   'auth-verify': call<[phone: string, code: string], AuthVerifyReply>(),
   'auth-login-ending': call<[], LoginEnding | undefined>(),
+  /** Somebody is at the window: a login that the service ends, or has ended, keeps its root open meanwhile. */
+  'auth-note-use': call(),
   'auth-logout': call<[], AuthLogoutReply>(),
   'auth-delete-account': call<[], AccountDeleteReply>(),
   'login-gate-status': call<[], CloudLoginGateDecision>(),

@@ -44,15 +44,17 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     return (await Promise.all(places.map((place) => hasCommand(place)))).includes(true);
   }
 
-  /** By any agent, or by whoever is connected to another engine and will come back to this one. */
-  async function isEngineNeeded(): Promise<boolean> {
-    const isNow = () => isRemoteMode() || chatCount() > 0;
-    if (isNow()) return true;
+  async function isAgentAtWork(): Promise<boolean> {
+    if (chatCount() > 0) return true;
     const works = await Promise.all(listLocalGatewayProfiles(true, () => {}).map((agent) => workOfServers(agent)));
-    return works.some(Boolean) || (await hasCommand(ANY)) || isNow();
+    return works.some(Boolean) || (await hasCommand(ANY)) || chatCount() > 0;
   }
 
+  /** By any agent, or by whoever is connected to another engine and will come back to this one. */
+  const isEngineNeeded = async () => isRemoteMode() || (await isAgentAtWork()) || isRemoteMode();
+
   return {
+    isAgentAtWork,
     isEngineNeeded,
     /** Also waits for the commands of the application's own, as a backup. */
     whenEngineIsFree: () => whenIdle(async () => isEngineCommandAtWork() || isEngineNeeded(), PACE),

@@ -131,6 +131,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       notifyChatReadinessInvalidated: readinessChanged,
       notifyLoginEnded: () => void send('relay-managed-login-required-changed', managedLoginRequired()),
       isServerAtWork: dashboards.isServerAtWork,
+      isAgentAtWork: subsystems.isAgentAtWork,
       ...work,
     }),
     createOrganizationHandlers({ ...work, exit: rootExit, openAddress: system.openAddress, packaged: app.packaged }),

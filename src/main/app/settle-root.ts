@@ -9,6 +9,7 @@ import {
   stopOwnedDebugBrowsers,
 } from '../root-switch/index.ts';
 import { getRootState } from '../roots/index.ts';
+import { forgetEndedLogin } from '../sign-in/index.ts';
 import type { StageLog } from './stages.ts';
 
 /** The first steps of a start: root and login agree, and nothing of another root runs. "ended": the start stops here. */
@@ -45,6 +46,7 @@ export async function settleRoot(
   }
 
   stages.enter('consistency-enter');
+  forgetEndedLogin();
   const leaving = await enforceRootSessionConsistency(exit);
   stages.enter('consistency-return');
   if (leaving) stages.note('consistency-skip');

@@ -192,6 +192,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     connectionSaved,
     captureDeletionContext,
     dashboards,
+    isAgentAtWork: agentWork.isAgentAtWork,
     renewal,
     rootExit,
     managedModels,

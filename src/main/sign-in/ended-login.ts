@@ -4,12 +4,19 @@ import type { SignInParts } from './parts.ts';
 import type { WorkParts } from './work-identity.ts';
 
 const LOOK_AGAIN_MS = 1000;
+/** Whoever was at the window for so long without a key or a move has gone, and others may come. */
+const LEFT_AFTER_MS = 600_000;
 
 export type EndedLogin = ReturnType<typeof createEndedLogin>;
 
-/** A login that the service takes no longer. Its end may restart Quorvel, so it waits while a chat is at work. */
+/**
+ * A login that the service takes no longer. Its end mostly restarts Quorvel, so it never comes between somebody and what
+ * they are at: once the window was used, it waits until they ask for it or have left.
+ */
 export function createEndedLogin(parts: SignInParts & WorkParts) {
   let ended: string | undefined;
+  /** By the clock, since a computer that sleeps is left alone too. */
+  let lastUse: number | undefined;
 
   /** A server that doesn't say may be broken, and the window knows of its own chats. Those are counted last. */
   const isChatAtWork = async (): Promise<boolean> =>
@@ -18,10 +25,19 @@ export function createEndedLogin(parts: SignInParts & WorkParts) {
   /** Nothing is said of a later login. */
   const isEnded = () => ended !== undefined && loadSession() === ended;
 
+  const isInUse = () => lastUse !== undefined && Date.now() - lastUse < LEFT_AFTER_MS;
+  const isNeeded = async () => isInUse() || (await parts.isAgentAtWork()) || isInUse();
+
+  /** What somebody has left half done is to be found again: the time runs from now. */
+  function noteRefusal(): void {
+    if (lastUse !== undefined && !isEnded()) lastUse = Date.now();
+  }
+
   async function endLater(end: () => Promise<unknown>): Promise<void> {
     while (isEnded()) {
+      if (lastUse !== undefined && parts.activeRunCount() > 0) lastUse = Date.now(); // its answer is still to be read
       // Refused while a sign-in or a sign-out is under way, which sees to it itself or leaves it to the next look.
-      if (!(await isChatAtWork()) && isEnded()) await withAuthMutation(end);
+      if (!(await isNeeded()) && isEnded()) await withAuthMutation(end);
       if (isEnded()) await sleep(LOOK_AGAIN_MS, undefined, { ref: false });
     }
     if (!isRelaunchPending()) parts.notifyLoginEnded();
@@ -30,11 +46,21 @@ export function createEndedLogin(parts: SignInParts & WorkParts) {
   return {
     isChatAtWork,
     isEnded,
+    /** Whether a login that is refused now must wait for its end. */
+    async mustWait(): Promise<boolean> {
+      noteRefusal();
+      return isNeeded();
+    },
     /** The user still has the root, and is to sign in again. */
-    isHeld: async () => isEnded() && (await isChatAtWork()),
+    isHeld: async () => isEnded() && (await isNeeded()),
+    /** Somebody is at the window. */
+    noteUse(): void {
+      lastUse = Date.now();
+    },
     /** `end` forgets the login. */
-    endWhenIdle(end: () => Promise<unknown>): void {
+    endWhenLeft(end: () => Promise<unknown>): void {
       if (isEnded()) return;
+      noteRefusal();
       ended = loadSession();
       void endLater(end).catch((error) => console.error('[auth] the ended login is left:', error.message));
     },

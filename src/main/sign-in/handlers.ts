@@ -42,7 +42,7 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
   // The page may not ask for the status again, and the root would stay open with nobody signed in.
   onLoginRefused((why) => {
     noteLoginEnding(why);
-    ended.endWhenIdle(() => endLogin(parts));
+    ended.endWhenLeft(() => endLogin(parts));
   });
 
   return {
@@ -59,6 +59,7 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
         });
       },
       'auth-login-ending': loginEnding,
+      'auth-note-use': ended.noteUse,
       'auth-logout': () => withAuthMutation(() => signOut(parts, ended)),
       'auth-delete-account': () =>
         withAuthMutation(async () => {
@@ -75,7 +76,7 @@ export function createSignInHandlers(parts: SignInParts & WorkParts): Served<typ
           usesLocalBackend: !isRemoteMode(),
           authAvailable: authAvailable(),
           relayActive: parts.relayActive(),
-          // It would cover the answer that the ended login still waits for.
+          // It would cover what the ended login still waits for.
           hasSession: loadSession() !== undefined && (!managedLoginRequired() || (await ended.isHeld())),
           policy: getLoginPolicy(),
           seen: loginGateSeen() && !loginEnding(),

@@ -82,6 +82,7 @@ export async function createMachine() {
 
     const idle = async () => false;
     const work = { activeRunCount: vi.fn(() => 0), hasActiveDashboardWork: vi.fn(idle), isServerAtWork: vi.fn(idle) };
+    const isAgentAtWork = async () => work.activeRunCount() > 0 || work.isServerAtWork();
     const openAddress = vi.fn(async (_address: string) => {});
     const { createOrganizationHandlers } = await import('../organizations/index.ts');
     const organizations = createOrganizationHandlers({ ...work, exit, openAddress, packaged: true });
@@ -93,6 +94,7 @@ export async function createMachine() {
       notifyChatReadinessInvalidated() {},
       notifyLoginEnded() {},
       ...work,
+      isAgentAtWork,
       ...parts,
     });
     const { methodName } = await import('../../bridge/method-names.ts');

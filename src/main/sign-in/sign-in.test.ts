@@ -129,7 +129,14 @@ test.each([
   ['no network', { line: 'cut' }, { error: 'network' }, 'home', undefined],
   ['a service that fails', { status: 503 }, { error: 'server-error' }, 'home', undefined],
   ['an answer without an account', { body: 'Welcome' }, { error: 'account-identity-unavailable' }, 'home', undefined],
-  ['an expired login', { status: 401 }, { relaunching: true }, 'guest', 'login-expired'],
+  ['a 401 of some network’s own', { status: 401 }, { error: 'server-error' }, 'home', undefined],
+  [
+    'an expired login',
+    { status: 401, body: { error: 'login-required' } },
+    { relaunching: true },
+    'guest',
+    'login-expired',
+  ],
   [
     'another account',
     { body: { accountId: 9 } },
@@ -178,13 +185,47 @@ test.each<[string, () => unknown]>([
   expect([next.shows, await next.api.authLoginEnding()]).toEqual(['guest', 'login-expired']);
 });
 
+test('once the window was used, an ended login waits for ten minutes without any input, and a status ends it no sooner', async () => {
+  const { cloud, launch } = await createMachine();
+  const { api, exit, signIn, work } = await launch();
+  await signIn(ANN);
+  const start = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(start);
+  const minutes = (count: number) => clock.mockReturnValue(start + count * 60_000);
+  await api.authNoteUse();
+  minutes(60); // whoever comes back finds what they had left
+  cloud.records.sessions = {};
+  const held = { available: true, loggedIn: false, signInAgain: true };
+  expect(await api.authStatus()).toEqual(held);
+  minutes(69);
+  expect(await api.authStatus()).toEqual(held);
+  work.activeRunCount.mockClear().mockReturnValue(1);
+  await vi.waitUntil(() => work.activeRunCount.mock.calls.length > 0);
+  work.activeRunCount.mockReturnValue(0);
+  minutes(78); // the answer has ended, and may be unread
+  expect([await api.authStatus(), exit.relaunch.mock.calls.length]).toEqual([held, 0]);
+  minutes(80);
+  await vi.waitFor(() => expect(exit.relaunch).toHaveBeenCalledOnce(), 5000);
+});
+
+test('an ended login that somebody was still at doesn’t open its root again', async () => {
+  const { cloud, launch } = await createMachine();
+  const { api, signIn, exit } = await launch();
+  await signIn(ANN);
+  await api.authNoteUse();
+  cloud.records.sessions = {};
+  expect([await api.authStatus(), exit.relaunch.mock.calls.length]).toMatchObject([{ signInAgain: true }, 0]);
+  const next = await launch();
+  expect([next.shows, await next.api.authLoginEnding()]).toEqual(['guest', 'login-expired']);
+});
+
 test('an ended login takes no later one along, whose sign-in came while the servers were asked for their work', async () => {
   const { cloud, launch } = await createMachine();
   const { api, signIn, accounts, exit, work } = await launch();
   await signIn(ANN);
   const answer = Promise.withResolvers<boolean>();
   work.isServerAtWork.mockReturnValueOnce(answer.promise);
-  cloud.trials.add({ request: 'GET /auth/me', status: 401 });
+  cloud.trials.add({ request: 'GET /auth/me', status: 401, body: { error: 'login-required' } });
   const status = api.authStatus();
   await vi.waitUntil(() => work.isServerAtWork.mock.calls.length > 1, { interval: 1 });
   cloud.trials.clear();

@@ -8,6 +8,7 @@ import {
   deleteAccount,
   forgetLoginEnding,
   loadSession,
+  loginEnding,
   logout,
 } from '../accounts/index.ts';
 import { deleteSavedRelayToken } from '../cloud/index.ts';
@@ -36,6 +37,11 @@ function forgetLogin(): boolean {
     console.warn('[auth] a sealed copy of the login may be left:', (error as Error).message);
   }
   return isForgotten;
+}
+
+/** At a start: a login that the service has ended before, and whose root was still in use, doesn't open it again. */
+export function forgetEndedLogin(): void {
+  if (loginEnding() && loadSession()) forgetLogin();
 }
 
 /** Forgets the login, and then leaves its root or takes its credentials from the processes that go on. */

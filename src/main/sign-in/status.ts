@@ -47,12 +47,12 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
   if (await ended.isHeld()) return nobody({ signInAgain: true });
 
   const isSuperseded = () => authBusy() || loadSession() !== token;
-  /** Ends this login, at once only if no chat is at work. */
+  /** Ends this login, at once only if nobody needs its root. */
   async function leave(end: () => Promise<Unconfirmed>): Promise<Unconfirmed> {
-    const isAtWork = await ended.isChatAtWork();
+    const mustWait = await ended.mustWait();
     if (isBackendUpdateInFlight() || isSuperseded()) return { error: 'auth-superseded' }; // a later login isn't to end
-    if (!isAtWork) return end();
-    ended.endWhenIdle(end);
+    if (!mustWait) return end();
+    ended.endWhenLeft(end);
     return { signInAgain: true };
   }
 
@@ -65,7 +65,8 @@ export async function readAuthStatus(parts: SignInParts, ended: EndedLogin): Pro
     const isAsBefore = me.ok && (isStillRounded || accountId === loadSessionAccountId());
     return isAsBefore ? { available, loggedIn: true, account } : nobody({ error: 'switch-busy' });
   }
-  if (me.status === 401) {
+  // Without a code of the service's own it is the word of whoever stands between, as a hotel's network.
+  if (me.status === 401 && me.error) {
     noteLoginEnding('login-expired');
     return nobody(
       await leave(async () => {

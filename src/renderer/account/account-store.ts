@@ -4,6 +4,7 @@ import { createLatest } from '../latest.ts';
 import { createStore, useStore } from '../store.ts';
 import { all, type Off, onWindowEvent } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
+import { noteUse } from './note-use.ts';
 
 interface AccountReadSnapshot {
   identity?: WorkIdentity;
@@ -70,6 +71,7 @@ export function createAccountStore() {
     const off = store.subscribe(listener);
     if (++listeners === 1) {
       stopHearing = all(
+        noteUse(),
         onWindowEvent('auth:changed', startOver),
         onWindowEvent('balance:refresh', refresh),
         onWindowEvent('focus', refresh),

@@ -29,7 +29,12 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
   return (
     <>
       <Form className="sign-in" onSubmit={() => signIn.run('login')}>
-        {ending && <Banner tone="warn">{signInErrorText(locale, { error: ending })}</Banner>}
+        {ending && (
+          <Banner tone="warn">
+            <p>{signInErrorText(locale, { error: ending })}</p>
+            <p>{t('settings.account.restStopped')}</p>
+          </Banner>
+        )}
         <Field label={t('settings.account.phoneLabel')} error={errors.phone && signInErrorText(locale, errors.phone)}>
           <InputGroup
             start={<bdi className="soft">+86</bdi>}

@@ -24,6 +24,8 @@ export function createIdentityPick() {
     const { ticket } = status;
     if (!ticket) return NOTHING;
     const [list, invited] = await Promise.all([answerOf(api.orgList()), answerOf(api.orgInvitations())]);
+    // Whoever is to sign in again chooses after that.
+    if (!(list && invited) && (await api.authStatus().catch(() => undefined))?.signInAgain) return NOTHING;
     if (!isCurrent() || list?.orgs.length !== 0 || invited?.invitations.length !== 0) return { ticket };
     return (await answerOf(api.orgIdentityPickDone(ticket))) ? NOTHING : { error: 'unreadable' };
   }
