@@ -1,4 +1,5 @@
 import type { KanbanResult } from '../../shared/engine/boards.ts';
+import type { RemoteFailureCode } from '../../shared/engine/remote-failure.ts';
 import { type EngineCommandResult, profileArgs } from '../engine-files/index.ts';
 
 const KANBAN_TIMEOUT_MS = 20_000;
@@ -21,7 +22,8 @@ export function kanbanOn(
       return { success: true, stdout, ...(parseJson && { data: JSON.parse(stdout) }) };
     } catch (error) {
       const about = error instanceof SyntaxError ? "Failed to parse JSON from 'quorvel kanban': " : '';
-      return { success: false, error: about + (error as Error).message, stdout };
+      const { message, code } = error as Error & { code?: RemoteFailureCode };
+      return { success: false, error: about + message, errorCode: code, stdout };
     }
   };
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { classifyCronRunOutput, parseCronListOutput } from './command-output.ts';
 import { commandRoad } from './command-road.ts';
 import { httpRoad } from './http-road.ts';
+import { orUnheard } from './in-doubt.ts';
 import { endRuns, followRun } from './local-runs.ts';
 import { jobsIn } from './records.ts';
 import { routeArgs } from './route.ts';
@@ -61,6 +62,12 @@ test.each([
     return { features: { cron_job_route_contract: 1 } };
   });
   await expect(road.create({ schedule: '* * * * *', route })).rejects.toThrow(error);
+});
+
+test('a run whose line is lost hasn’t failed', async () => {
+  const run = (code: string) => orUnheard(Promise.reject(Object.assign(new Error('no line'), { code })));
+  expect(await run('unreachable')).toEqual({ success: false, outcome: 'unheard' });
+  await expect(run('ssh-no-engine')).rejects.toThrow('no line');
 });
 
 test('a run that the user ends is no failure; those of other jobs and agents go on', async () => {

@@ -2,7 +2,7 @@ import { profileArgs } from '../engine-files/index.ts';
 import { remoteRequestJson, sshHost, sshRunEngine } from '../remote/index.ts';
 import { commandRoad } from './command-road.ts';
 import { type AskEngine, httpRoad } from './http-road.ts';
-import { orInDoubt } from './in-doubt.ts';
+import { orInDoubt, orUnheard } from './in-doubt.ts';
 import type { CronRoad } from './road.ts';
 
 export function throughTunnel(profile?: string): AskEngine {
@@ -18,7 +18,8 @@ export async function sshRoad(profile?: string): Promise<CronRoad> {
     name: 'SSH',
     run: (words, timeoutMs) => sshRunEngine(line, [...named, ...words], timeoutMs),
   });
+  const run = (jobId: string) => orUnheard(commands.run(jobId));
   if (named.length > 0 || (await gateways.isStopped(profile)))
-    return { ...commands, create: (job) => orInDoubt(commands.create(job)) };
-  return { ...httpRoad(throughTunnel(profile)), run: commands.run };
+    return { ...commands, run, create: (job) => orInDoubt(commands.create(job)) };
+  return { ...httpRoad(throughTunnel(profile)), run };
 }

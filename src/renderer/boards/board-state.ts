@@ -1,9 +1,10 @@
-import type {
-  CompanionTasks,
-  KanbanBoard,
-  KanbanResult,
-  KanbanTask,
-  KanbanTaskDetail,
+import {
+  type CompanionTasks,
+  isUnheard,
+  type KanbanBoard,
+  type KanbanResult,
+  type KanbanTask,
+  type KanbanTaskDetail,
 } from '../../shared/engine/boards.ts';
 import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { t } from '../i18n/index.ts';
@@ -125,9 +126,12 @@ export function createBoardState(profile: string) {
   /** Reads the board again also after a refusal: mostly somebody else has changed it. */
   async function act<Data>(busy: string, request: () => Promise<KanbanResult<Data>>, failureKey: string) {
     change({ actionBusy: busy, actionError: undefined });
+    const before = JSON.stringify(store.get().tasks);
     const result = await answerOf(request());
-    if (!result.success) change({ actionError: result.error || t(failureKey) });
+    const fail = () => change({ actionError: result.error || t(failureKey) });
+    if (!result.success && !isUnheard(result)) fail();
     await loadAll();
+    if (isUnheard(result) && !store.get().loadError && JSON.stringify(store.get().tasks) === before) fail();
     if (store.get().actionBusy === busy) change({ actionBusy: undefined });
     return result;
   }

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { t } from '../i18n/index.ts';
 import { createBoardState, HQ_BOARD_SLUG } from './board-state.ts';
+import { makingOnce } from './making-once.ts';
 import { columnBeside, targetsOf } from './moves.ts';
 
 test.each([
@@ -83,6 +85,39 @@ test('of boards chosen in quick succession the last one holds, also in the engin
     ['b', 'default'],
     ['d', 'default'],
   ]);
+});
+
+const lost = { success: false, errorCode: 'unreachable', error: 'No line.' } as const;
+
+test('a task whose answer was lost is looked for before another one is made, and one that was changed since replaces it', async () => {
+  const { api, board } = engine();
+  await board.loadAll();
+  const tasks = [{ id: 'new', title: 'Tidy' }];
+  const kanbanCreateTask = vi.fn(async (input: { title: string }) => {
+    tasks.push({ id: `made-${tasks.length}`, title: input.title });
+    return lost;
+  });
+  const kanbanArchiveTask = vi.fn(async () => ({ success: true }));
+  Object.assign(api, { kanbanCreateTask, kanbanArchiveTask });
+  api.kanbanListTasks
+    .mockResolvedValueOnce(lost as never)
+    .mockImplementation(async () => ({ success: true, data: tasks }));
+  const make = makingOnce(board);
+  expect(await make({ title: 'Tidy' })).toEqual({ success: false, error: t('schedules.inDoubt') });
+  expect(await make({ title: 'Tidy' })).toMatchObject({ success: true, data: { id: 'made-1' } });
+  expect(await make({ title: 'Tidy up' })).toMatchObject({ success: true, data: { id: 'made-2' } });
+  expect([kanbanCreateTask.mock.calls.length, kanbanArchiveTask.mock.calls]).toEqual([2, [['made-1', 'default']]]);
+});
+
+test.each([
+  ['was carried out', [{ id: 'new', status: 'running' }], undefined],
+  ['was not', [{ id: 'new' }], 'No line.'],
+])('of an action whose answer was lost the board tells that it %s', async (_, data, actionError) => {
+  const { api, board } = engine();
+  await board.loadAll();
+  api.kanbanListTasks.mockResolvedValue({ success: true, data });
+  await board.act('dispatch', async () => lost, 'kanban.errDispatch');
+  expect(board.store.get().actionError).toBe(actionError);
 });
 
 test('a host without an office opens the engine’s board', async () => {

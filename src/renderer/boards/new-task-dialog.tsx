@@ -4,7 +4,8 @@ import { readConnectionConfig } from '../connection/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Button, Check, Field, FormDialog, Input, InputGroup, Select, TextArea } from '../ui/index.ts';
 import { AssigneeField } from './assignee-field.tsx';
-import { answerOf, type BoardState } from './board-state.ts';
+import type { BoardState } from './board-state.ts';
+import { makingOnce } from './making-once.ts';
 import { PRIORITIES } from './moves.ts';
 
 export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(created?: string): void }) {
@@ -20,6 +21,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(c
   const [folder, setFolder] = useState('');
   const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');
+  const [make] = useState(() => makingOnce(board));
   function change(changes: Partial<typeof form>): void {
     setForm({ ...form, ...changes });
     setError('');
@@ -46,7 +48,7 @@ export function NewTaskDialog({ board, onClose }: { board: BoardState; onClose(c
     }
     const workspace = form.workspace === 'dir' ? `dir:${folder.trim()}` : form.workspace;
     const input = { ...form, title: form.title.trim(), body: form.body.trim(), workspace };
-    const result = await answerOf(window.ostrelAPI.kanbanCreateTask(input, board.profile));
+    const result = await make(input);
     if (!result.success) return setError(result.error || t('kanban.errCreateTask'));
     board.follow(result.data?.id);
     await board.loadAll(); // Takes seconds, in which the board would still look empty.

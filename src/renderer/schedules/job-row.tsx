@@ -22,6 +22,7 @@ const RUN_TONES = {
   skipped: 'warn',
   queued: 'info',
   stopped: 'info',
+  unheard: 'info',
   unconfirmed: 'warn',
 } as const;
 

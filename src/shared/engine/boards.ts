@@ -1,3 +1,5 @@
+import { type RemoteFailureCode, saysNothingOfOutcome } from './remote-failure.ts';
+
 export interface KanbanBoard {
   slug: string;
   name: string;
@@ -48,9 +50,14 @@ export interface KanbanResult<Data = unknown> {
   data?: Data;
   stdout?: string;
   error?: string;
+  /** Of an engine on another machine. */
+  errorCode?: RemoteFailureCode;
   /** The engine is reached by its address, and offers no boards there. */
   unsupportedMode?: true;
 }
+
+/** It left, but its answer was lost: only the board tells whether it was carried out. */
+export const isUnheard = ({ success, errorCode }: KanbanResult): boolean => !success && saysNothingOfOutcome(errorCode);
 
 /** The tasks of the office companion on an SSH host. */
 export interface CompanionTasks extends KanbanResult<KanbanTask[]> {

@@ -58,6 +58,10 @@ const OF_EVERY_ROAD: readonly RemoteFailureCode[] = [
 export const barsEveryRoad = (code: RemoteFailureCode | undefined): boolean =>
   !!code && (OF_EVERY_ROAD.includes(code) || code.startsWith('ssh-'));
 
+/** Of something that may have left before the line broke: it can have been carried out all the same. */
+export const saysNothingOfOutcome = (code: RemoteFailureCode | undefined): boolean =>
+  code === 'unreachable' || code === 'timeout';
+
 /** What a look at an address found before it is saved. */
 export interface RemoteFinding {
   code: RemoteFailureCode;

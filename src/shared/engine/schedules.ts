@@ -36,7 +36,7 @@ export interface CronResult {
   success: boolean;
   error?: string;
   /** Of an immediate run that didn't succeed. */
-  outcome?: 'failed' | 'queued' | 'skipped' | 'stopped' | 'unconfirmed';
+  outcome?: 'failed' | 'queued' | 'skipped' | 'stopped' | 'unheard' | 'unconfirmed';
 }
 
 /** The `last_error` of a job whose run ended with its process, before its outcome could be stored. */

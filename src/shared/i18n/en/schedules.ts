@@ -122,6 +122,7 @@ export const schedulesEn = {
     queued: 'Scheduled task was queued for the next scheduler tick; it did not run immediately.',
     skipped: 'Scheduled task was skipped and did not run.',
     stopped: 'The run was stopped.',
+    unheard: 'The connection broke, but the task may still be running. The list shows how it ends.',
     unconfirmed: 'Scheduled task did not return a confirmed success result.',
   },
 };

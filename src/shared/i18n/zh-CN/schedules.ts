@@ -114,6 +114,7 @@ export const schedulesZh = {
     queued: '任务已排队，将在下一轮调度时执行。',
     skipped: '任务被跳过，没有执行。',
     stopped: '已停止执行。',
+    unheard: '连接已中断，任务可能仍在运行。结果会显示在列表中。',
     unconfirmed: '引擎没有确认任务执行成功。',
   },
 };
