@@ -375,8 +375,11 @@ test('started by its module’s name, as on Windows, it starts others the same w
   execFileSync(join(program, 'venv/bin/python'), [...words, 'restart'], { cwd: program, env });
   const { pid } = JSON.parse(readFileSync(join(own, 'gateway.pid'), 'utf8'));
   expect(readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(1, -1)).toEqual(words);
+  const state = () => JSON.parse(readFileSync(join(own, 'gateway_state.json'), 'utf8')).gateway_state;
+  await until(() => existsSync(join(own, 'gateway_state.json')) && state() === 'running');
   process.kill(pid);
   await until(() => !existsSync(`/proc/${pid}`));
+  expect(state()).toBe('stopped');
   rmSync(own, { recursive: true });
 });
 

@@ -73,6 +73,8 @@ export interface App {
   /** Starts a successor once this process has ended; takes effect at the final exit. */
   relaunch(args?: string[]): void;
   quit(): void;
+  /** A signal has asked for the end. The system sends it to everything at once, and doesn't wait long. */
+  readonly signalled: boolean;
   exit(code: number): never;
 }
 

@@ -1,4 +1,5 @@
 """Which platforms a profile has set up and switched on."""
+import json
 import os
 from datetime import datetime
 
@@ -41,6 +42,16 @@ def connect(profile: Profile) -> None:
     states = {it["id"]: state(it) for it in shared("platforms") if is_enabled(profile, it) and is_configured(profile, it)}
     with json_file.changing(profile.home / "gateway_state.json", {}) as written:
         written.update(gateway_state="running", pid=os.getpid(), platforms=states)
+
+
+def disconnect(profile: Profile) -> None:
+    """At an orderly end, which comes at any moment: waiting for a lock could take for ever."""
+    file = profile.home / "gateway_state.json"
+    written = json_file.read(file, {})
+    if written.get("pid") == os.getpid():
+        staged = file.with_suffix(f".{os.getpid()}")
+        staged.write_text(json.dumps({**written, "gateway_state": "stopped"}), "utf-8")
+        staged.replace(file)
 
 
 def live_states(profile: Profile) -> dict:

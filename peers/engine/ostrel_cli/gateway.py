@@ -7,10 +7,9 @@ import urllib.request
 
 import psutil
 
-from . import config, json_file, switches
+from . import config, json_file, serving, switches
 from ._subprocess_compat import start_engine
 from .config import Profile, profile
-from .serving import serve
 
 DIRECT = urllib.request.build_opener(urllib.request.ProxyHandler({}))  # past any proxy
 
@@ -18,7 +17,7 @@ DIRECT = urllib.request.build_opener(urllib.request.ProxyHandler({}))  # past an
 def run() -> int:
     config.in_gateway = True
     own = profile()
-    return serve("gateway", "127.0.0.1", _port(own), lambda: _begin(own))
+    return serving.serve("gateway", "127.0.0.1", _port(own), lambda: _begin(own))
 
 
 def _begin(own: Profile) -> None:
@@ -27,6 +26,7 @@ def _begin(own: Profile) -> None:
 
     _write_record(own)
     platforms.connect(own)
+    serving.before_end.append(lambda: platforms.disconnect(own))
     scheduler.tick(own)
 
 

@@ -6,7 +6,7 @@ import signal
 import sys
 import time
 from collections.abc import Callable
-from contextlib import nullcontext
+from contextlib import nullcontext, suppress
 
 import uvicorn
 
@@ -15,6 +15,7 @@ from ._subprocess_compat import start_detached
 from .config import profile
 
 LARGEST_FRAME = 100 << 20  # images travel as text
+before_end: list[Callable] = []  # what the process says of itself when it is asked to end
 
 
 class Server(uvicorn.Server):
@@ -72,6 +73,9 @@ def _end(*_) -> None:
 
     for session in list(live.values()):
         session.store.end_session(session.stored_id, "tui_shutdown")
+    for say in before_end:
+        with suppress(OSError, ValueError):
+            say()
     os._exit(0)
 
 

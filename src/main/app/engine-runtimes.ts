@@ -3,7 +3,6 @@ import {
   backendInstallExclusivityResult,
   hasTrackedGatewayForInstall,
   listLocalGatewayProfiles,
-  resumeGateways,
   stopGatewayAndWaitResult,
 } from '../gateway/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
@@ -29,7 +28,6 @@ export function engineRuntimes(dashboards: ReturnType<typeof createDashboards>):
       const { clean, cause } = await stopGatewayAndWaitResult(profile, GATEWAY_STOP_MS, POLL_MS, options);
       return { clean, cause: cause === 'retired' ? 'retirement-unverified' : cause };
     },
-    resumeGateways,
   };
 }
 

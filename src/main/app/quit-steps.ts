@@ -1,6 +1,6 @@
 import type { Platform } from '../../platform/types.ts';
 import { endGatewayRenewals } from '../engine-renewal/index.ts';
-import { stopHealthPolling, whenGatewayQueueIsEmpty } from '../gateway/index.ts';
+import { leaveGateways, stopHealthPolling } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import { cancelLocalSpeechPreparation } from '../voice/index.ts';
 import type { CleanupStep } from './quit-cleanup.ts';
@@ -39,9 +39,9 @@ export function quitSteps(platform: Platform, subsystems: Subsystems): CleanupSt
     { name: 'history', run: settleHistory, awaited: true },
     { name: 'ssh', run: remote.closeChats },
     { name: 'database', run: closeDbConnection },
-    { name: 'gateway-restarts', run: whenGatewayQueueIsEmpty, awaited: true },
     { name: 'dashboards-ended', run: dashboardsEnded, awaited: true },
     { name: 'engine-back', run: installation.abandonReplacement, awaited: true },
+    { name: 'gateways', run: leaveGateways, awaited: true },
     { name: 'desktop-update', run: updater.installOnQuit, awaited: true },
   ];
 }

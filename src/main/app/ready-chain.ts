@@ -5,6 +5,7 @@ import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import { takeUpGateways } from '../engine-renewal/index.ts';
+import { keepGateways } from '../gateway/index.ts';
 import type { Installation } from '../install/index.ts';
 import { followProxy } from '../network/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -103,7 +104,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
-  takeUpGateways().catch((error) => console.error('[gateway] not brought back:', error.message));
+  void keepGateways(() => platform.app.signalled);
+  takeUpGateways();
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
   void parts.settings.watch();

@@ -167,7 +167,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     send('connection-config-changed', getPublicConnectionConfig());
     remote.connectionSaved();
     boxes.followPlace();
-    void takeUpGateways(); // none was started while the engine elsewhere was connected
+    takeUpGateways();
   }
 
   /** To the page it is as if another engine answered now: nothing that it has read still holds. */

@@ -9,12 +9,14 @@ import { installEngine } from '../../../scripts/engine-payload.ts';
 import { type Packed, packedFiles, packTar } from '../../../scripts/pack.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
-import { pausedGateways } from '../gateway/index.ts';
+import { wantGateway } from '../gateway/index.ts';
 import { createEngineStore } from '../history/engine-store.fixture.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
 import { inWorkFolder } from './work-folder.ts';
+
+vi.mock(import('../gateway/index.ts'), { spy: true });
 
 const engine = mkdtempSync(join(tmpdir(), 'backup-engine-'));
 beforeAll(() => installEngine(engine));
@@ -28,7 +30,6 @@ const parts = {
   runtimes: {
     stopDashboards: clean,
     stopGateway: clean,
-    resumeGateways: async () => {},
   },
   workOf: async () => undefined,
   countUsageBefore: (_: string, work: () => Promise<unknown>) => work(),
@@ -94,11 +95,9 @@ test('a new agent comes with its looks, and its schedules go on', async () => {
   for (const agent of ['work', 'idle']) home.write(`profiles/${agent}/desktop-profile.json`, '{"color":"#112233"}');
   const backup = await runOstrelBackup();
   rmSync(home.path('profiles'), { recursive: true });
-  const started = vi.fn();
   const agreed = await questionOf(backup.success ? backup.path : '');
-  const runtimes = { ...parts.runtimes, resumeGateways: async () => started(pausedGateways.all()) };
-  await runOstrelImport({ ...parts, runtimes }, () => true, backup.success ? backup.path : '', undefined, agreed);
-  await vi.waitFor(() => expect(started).toHaveBeenLastCalledWith(['work']));
+  await runOstrelImport(parts, () => true, backup.success ? backup.path : '', undefined, agreed);
+  expect(vi.mocked(wantGateway).mock.calls).toEqual([['work']]);
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 

@@ -90,11 +90,7 @@ export async function runOstrelImport(
     // One that is chosen now starts by that. The question has named what these will do by themselves.
     const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
     const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
-    // Not waited for: with many agents that takes minutes, and all that was brought is there.
-    if (current()) {
-      begin.forEach(wantGateway);
-      void parts.runtimes.resumeGateways();
-    }
+    if (current()) for (const name of begin) wantGateway(name);
     return { success: true as const, agents, failures, ...(isActive && { active }) };
   };
   return withBackup(archive, profile, importAgreed, look);
@@ -162,6 +158,5 @@ async function importAgent(
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced
     lease.release();
-    if (current()) await runtimes.resumeGateways();
   }
 }

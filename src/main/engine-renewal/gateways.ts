@@ -6,8 +6,7 @@ import {
   isGatewayWanted,
   outdatedGateways,
   restartGateway,
-  resumeGateways,
-  resumeLeftGateways,
+  retryGateway,
 } from '../gateway/index.ts';
 import { createRenewals, type RenewalResult } from './renewal.ts';
 
@@ -22,13 +21,12 @@ const renewals = createRenewals({
   async renew(profile, isIdle) {
     // A start since the change has read it, and a later one will.
     if (!outdatedGateways.has(profile) || !(await isGatewayRunning(profile))) {
-      outdatedGateways.remove(profile);
-      void resumeGateways([profile]); // what kept it from starting may be mended now
+      retryGateway(profile); // what kept it from starting may be mended now
       return 'renewed';
     }
     let wasIdle = true;
-    async function stillWanted(half: 'stop' | 'start'): Promise<boolean> {
-      if (half === 'stop') wasIdle = (await isIdle()) && !isEnding;
+    async function stillWanted(): Promise<boolean> {
+      wasIdle = (await isIdle()) && !isEnding;
       return wasIdle;
     }
     if (await restartGateway(profile, { stillWanted })) return 'renewed';
@@ -39,7 +37,7 @@ const renewals = createRenewals({
   slowestMs: SLOWEST_MS,
 });
 
-/** For the end of the application: it might come between the two halves of a renewal, and leave no gateway. */
+/** For the end of the application: a gateway that runs goes on, and the next run renews it. */
 export function endGatewayRenewals(): void {
   isEnding = true;
 }
@@ -52,14 +50,7 @@ export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResu
 
 export const { isWaiting: isGatewayRenewalWaiting, whenRenewed: whenGatewayRenewed } = renewals;
 
-/** Those that went down with the computer. While an engine elsewhere is connected, they can't be started. */
-let areLeftOnesBack = false;
-
-/** Pays what this computer's gateways are owed: a start, also after the computer went down, and what has changed since theirs. */
-export async function takeUpGateways(): Promise<void> {
-  if (isRemoteMode()) return;
-  const resume = areLeftOnesBack ? resumeGateways : resumeLeftGateways;
-  areLeftOnesBack = true;
-  await resume();
-  for (const profile of outdatedGateways.all()) void renewGatewayWhenIdle(profile);
+/** Renews what earlier runs have left to do, or what changed while an engine elsewhere was connected. */
+export function takeUpGateways(): void {
+  if (!isRemoteMode()) for (const profile of outdatedGateways.all()) void renewals.renewWhenIdle(profile);
 }

@@ -25,7 +25,6 @@ import {
   listLocalGatewayProfiles,
   managedRuntimeNeedsRelayRestart,
   queueGatewayStop,
-  resumeGateways,
   runningGatewayProfiles,
   runningManagedRuntimeProfiles,
 } from '../gateway/index.ts';
@@ -118,7 +117,6 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     gatewaysOnRelay,
     stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
     stopGateway: (profile) => queueGatewayStop(profile, { inAnyMode: true }),
-    resumeGateways,
     renewServersWhenIdle,
     renewGatewayWhenIdle,
     managedRelayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,

@@ -24,7 +24,6 @@ function processes(
     gatewaysOnRelay: async () => ['work'],
     stopDashboards: vi.fn(async () => ({ clean: true })),
     stopGateway: vi.fn(async () => true),
-    resumeGateways: vi.fn(async () => true),
     renewServersWhenIdle: vi.fn(),
     renewGatewayWhenIdle: vi.fn(),
     managedRelayActive: () => managed,
@@ -33,12 +32,12 @@ function processes(
   return { state, parts, ...createLoginRenewal(parts) };
 }
 
-test.each([true, false])('a sign-out ends everything at once, and gateways come back (all end: %s)', async (stops) => {
+test.each([true, false])('a sign-out ends everything at once (all end: %s)', async (stops) => {
   const { parts, revertAfterLogout } = processes('old');
   parts.stopGateway.mockResolvedValue(stops);
   expect(await revertAfterLogout()).toEqual({ workersClean: true, gatewaysClean: stops });
   expect(parts.stopDashboards).toHaveBeenCalledWith(['work']);
-  expect(parts.resumeGateways).toHaveBeenCalledWith(['work']);
+  expect(parts.stopGateway).toHaveBeenCalledWith('work');
 });
 
 test.each([

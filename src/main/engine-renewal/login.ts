@@ -18,9 +18,8 @@ export interface LoginRenewalParts {
   /** The profiles on the relay whose gateways run. */
   gatewaysOnRelay(): Promise<string[]>;
   stopDashboards(profiles: string[]): Promise<{ clean: boolean }>;
-  /** With the profile's private server. */
+  /** With the profile's private server. The gateway comes back without the login. */
   stopGateway(profile: string): Promise<boolean>;
-  resumeGateways(profiles: string[]): Promise<boolean>;
   renewServersWhenIdle(profile: string): unknown;
   renewGatewayWhenIdle(profile: string): unknown;
   /** For the active profile. */
@@ -78,7 +77,7 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       const workersClean = dashboards.length === 0 || (await parts.stopDashboards(dashboards)).clean;
       const gateways = await parts.staleGateways();
       const stopped = await Promise.all(gateways.map((profile) => parts.stopGateway(profile).catch(() => false)));
-      const gatewaysClean = (await parts.resumeGateways(gateways)) && stopped.every(Boolean);
+      const gatewaysClean = stopped.every(Boolean);
       parts.setManagedLoginRequired(parts.managedRelayActive());
       return { workersClean, gatewaysClean };
     },

@@ -17,12 +17,14 @@ import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
 import { gatewaySettings } from './ownership/owner.ts';
 import { getProfilePort } from './ports.ts';
-import { outdatedGateways, pausedGateways, stoppedGateways, wantGateway } from './records/notes.ts';
+import { gatewayWish, noteWish } from './records/notes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-gateways-'));
 const ports = await reservePorts();
 const strangers: ChildProcess[] = [];
 let gateways: Gateways;
+/** Of the run whose keeper is at work. */
+let standing = { isOver: false, leave: async () => {} };
 
 beforeAll(() => installEngine(folder));
 beforeEach(() => {
@@ -31,8 +33,11 @@ beforeEach(() => {
   vi.stubEnv('OSTREL_DESKTOP_DEFAULT_API_PORT', String(ports.first));
   enterNewRoot();
   gateways = createGateways();
+  standing = { isOver: false, leave: async () => {} };
 });
 afterEach(async () => {
+  standing.isOver = true;
+  await standing.leave();
   for (const stranger of strangers.splice(0)) stranger.kill();
   await endProcessesIn(folder);
   vi.unstubAllEnvs();
@@ -54,6 +59,20 @@ const read = (name: string) => JSON.parse(readFileSync(file(name), 'utf8'));
 const change = (name: string, fields: object) =>
   writeFileSync(file(name), JSON.stringify({ ...read(name), ...fields }));
 const running = () => engineProcessesIn(folder).map(({ pid }) => pid);
+function keep(run = gateways): void {
+  const own = standing;
+  own.leave = run.leaveGateways;
+  void run.keepGateways(() => own.isOver);
+}
+/** As after a kill: what the one before was at is left. */
+function nextRun(): void {
+  standing.isOver = true;
+  void standing.leave();
+  standing = { isOver: false, leave: async () => {} };
+  if (existsSync(file(OWNER))) change(OWNER, { desktopStartTime: 1 });
+  gateways = createGateways();
+  keep();
+}
 const start = (timeoutMs?: number) => gateways.startGatewayDetailed('work', timeoutMs);
 
 /** Some other program, here under a name that says nothing of this project. */
@@ -81,7 +100,7 @@ describe('starting', () => {
       rootTransition.relaunchPending = false;
     });
     const began = performance.now();
-    await gateways.whenGatewayStartsEnded();
+    await gateways.whenGatewaysGiveWay();
     expect(performance.now() - began).toBeLessThan(15_000);
     expect([(await start()).success, running()]).toEqual([false, []]);
   });
@@ -159,6 +178,7 @@ describe('starting', () => {
   });
 
   test('a stranger on the port is left alone and told nothing: the gateway takes the next one', async () => {
+    keep();
     const port = ports.first + 1;
     writeFileSync(file('config.yaml'), `platforms: {api_server: {extra: {port: ${port}}}}\n`);
     const { pid, heard } = await squatter();
@@ -174,6 +194,7 @@ describe('starting', () => {
   });
 
   test('the default gateway returns to its own port once that is free; an engine of another home is a stranger', async () => {
+    keep();
     const portOf = () => JSON.parse(readFileSync(join(enginePaths.OSTREL_HOME, OWNER), 'utf8')).port;
     const startDefault = () => gateways.startGatewayDetailed('default');
     const elsewhere = {
@@ -203,10 +224,12 @@ describe('starting', () => {
     const results = await Promise.all(runs.map((run) => run.startGatewayDetailed('work')));
     expect(results.map(({ success }) => success).sort()).toEqual([false, true]);
     const [first, second] = results[0]?.success ? runs : runs.toReversed();
+    keep(first);
     expect(await first?.restartGateway('work')).toBe(true);
     expect(await second?.startGatewayDetailed('work')).toMatchObject({ running: true, code: 'owner-alive' });
     expect(await second?.restartGateway('work')).toBe(false);
     expect(running()).toEqual([read(PID).pid]);
+    await first?.leaveGateways();
     expect(await first?.queueGatewayStop('work')).toBe(true);
     expect(await second?.startGatewayDetailed('work')).toMatchObject({ success: true });
   });
@@ -249,7 +272,9 @@ describe('starting', () => {
   test('not while somebody else changes the engine, and not for a profile that is gone', async () => {
     const lease = beginProfileRuntimeTransition('work');
     expect(await start()).toMatchObject({ error: 'model-environment-transitioning' });
-    expect(await gateways.startGatewayDetailed('work', undefined, undefined, lease)).toMatchObject({ success: true });
+    expect(await gateways.startGatewayDetailed('work', undefined, undefined, { lease })).toMatchObject({
+      success: true,
+    });
     expect(await gateways.restartGateway('work')).toBe(false);
     expect(running()).toHaveLength(1);
     lease?.release();
@@ -282,62 +307,106 @@ describe('stopping and restarting', () => {
     expect(await wanted()).toEqual([true, false]);
   });
 
-  test('what the application stops comes back, also with its next run; what the user stops, nobody else starts', async () => {
-    async function nextRun(): Promise<number> {
-      gateways = createGateways();
-      await gateways.resumeLeftGateways();
-      return running().length;
-    }
+  test('whatever ends a gateway, it comes back, also with the next run; what its user stops, nobody else starts', async () => {
+    const isUp = () => expect.poll(running).toHaveLength(1);
     await start();
     expect(await gateways.queueGatewayStop('work')).toBe(true);
-    expect([await nextRun(), pausedGateways.all()]).toEqual([1, []]);
+    expect(running()).toEqual([]);
+    nextRun();
+    await isUp();
+    const [first] = running();
+    expect(await gateways.queueGatewayStop('work')).toBe(true);
+    await expect.poll(running).not.toContain(first);
+    await isUp();
 
     const pause = gateways.queueGatewayStop('work');
     expect(await gateways.stopGatewayForGood('work')).toBe(true);
     await pause;
-    await gateways.resumeGateways();
-    expect([await nextRun(), await start()]).toMatchObject([0, { success: false, error: 'gateway-stopped' }]);
+    nextRun();
+    gateways.startGateway('work');
+    expect(await start()).toMatchObject({ success: false, error: 'gateway-stopped' });
     expect(await gateways.restartGateway('work')).toBe(false);
-    expect(await gateways.isGatewayStopped('work')).toBe(true);
-    wantGateway('work');
-    expect(await start()).toMatchObject({ success: true });
+    expect([running(), await gateways.isGatewayStopped('work')]).toEqual([[], true]);
+    gateways.wantGateway('work');
+    await isUp();
 
-    // Killed before it had ended the gateway, which it had started itself.
+    // The run was killed before it had ended the gateway, which it had started itself.
     change(OWNER, { settings: { keys: 'k', messengers: 'm', proxy: 'p', secrets: {} } });
-    stoppedGateways.add('work');
-    expect(await gateways.restartGateway('work')).toBe(false);
-    expect(running()).toHaveLength(1);
-    await gateways.resumeLeftGateways();
-    expect([running(), stoppedGateways.all()]).toEqual([[], ['work']]);
-  });
-
-  test('one that a killed run was just starting is renewed: nobody has noted what it was given', async () => {
-    await start();
-    for (const [settings, outdated] of [
-      [{ keys: 'k', messengers: 'm', proxy: 'p', secrets: {} }, []],
-      [undefined, ['work']],
-    ]) {
-      change(OWNER, { settings });
-      pausedGateways.add('work');
-      await createGateways().resumeLeftGateways();
-      expect([running().length, outdatedGateways.all()]).toEqual([1, outdated]);
-    }
+    noteWish('work', 'stopped');
+    nextRun();
+    await expect.poll(running).toEqual([]);
+    expect(gatewayWish('work')).toBe('stopped');
   });
 
   test('one that was started from a terminal, after its stop here, is stopped no more', async () => {
     await start();
-    stoppedGateways.add('work');
-    await gateways.resumeLeftGateways();
-    expect([running().length, stoppedGateways.all()]).toEqual([1, []]);
+    change(OWNER, { settings: undefined });
+    noteWish('work', 'stopped');
+    nextRun();
+    await expect.poll(() => gatewayWish('work')).toBeUndefined();
+    expect(running()).toHaveLength(1);
   });
 
-  test('where a full disk keeps it from being noted for a start, a gateway is not ended for a restart', async () => {
+  test('where a full disk takes no note, a gateway isn’t ended for a restart, and a stop holds all the same', async () => {
     await start();
-    const note = join(enginePaths.OSTREL_HOME, '.paused-gateways.json');
+    const note = join(enginePaths.OSTREL_HOME, 'desktop-gateways.json');
     mkdirSync(join(note, 'in-the-way'), { recursive: true });
+    nextRun();
     expect([await gateways.restartGateway('work'), running().length]).toEqual([false, 1]);
+    expect(await gateways.stopGatewayForGood('work')).toBe(true);
+    expect([await start(), running()]).toMatchObject([{ error: 'gateway-stopped' }, []]);
     rmSync(note, { recursive: true });
+    gateways.wantGateway('work');
     expect(await gateways.restartGateway('work')).toBe(true);
+  });
+
+  test('the end of the application starts what was coming back, without waiting for its answer, and the next run knows it', async () => {
+    await start();
+    vi.stubEnv('OSTREL_STANDIN', 'delay=2');
+    nextRun();
+    const lease = beginProfileRuntimeTransition('work');
+    expect(await gateways.queueGatewayStop('work')).toBe(true);
+    const left = gateways.leaveGateways();
+    lease?.release();
+    await left;
+    expect([running().length, existsSync(file(PID))]).toEqual([1, false]);
+    const [pid] = running();
+    const settings = { keys: 'k', messengers: 'm', proxy: 'p', secrets: {} };
+    change(OWNER, { settings });
+    nextRun();
+    await expect.poll(() => gateways.isGatewayRunning('work')).toBe(true);
+    expect(await gateways.isGatewayAtWork('work')).toBe(false);
+    expect([running(), gatewaySettings('work')]).toEqual([[pid], settings]);
+  });
+
+  test('once the system ends everything, nothing is started, and a start under way leaves nothing behind', async () => {
+    await start();
+    keep();
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    void gateways.restartGateway('work');
+    const [pid] = running();
+    await expect.poll(() => running().some((other) => other !== pid)).toBe(true);
+    standing.isOver = true;
+    await gateways.leaveGateways();
+    expect([running(), gatewayWish('work')]).toEqual([[], 'wanted']);
+  });
+
+  test('what hangs at its start gives way to whoever wants all gateways at rest, unless somebody has asked for it', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    nextRun();
+    gateways.wantGateway('work');
+    await expect.poll(running).toHaveLength(1);
+    const began = performance.now();
+    await gateways.whenGatewaysGiveWay();
+    expect(performance.now() - began).toBeLessThan(10_000);
+    const lease = beginProfileRuntimeTransition('work');
+    await expect.poll(running).toEqual([]);
+    expect(gateways.gatewayRootRetirementState('work')).not.toBe('pending');
+    lease?.release();
+    noteWish('work', undefined);
+    void start();
+    await gateways.whenGatewaysGiveWay();
+    expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
   });
 
   test('a stop ends a gateway that has not recorded itself yet', async () => {
@@ -348,7 +417,7 @@ describe('stopping and restarting', () => {
     expect(await starting).toMatchObject({ success: false });
   });
 
-  test('to the user it is stopped only once nobody brings it back', async () => {
+  test('to the user it is stopped only while nobody brings it back, and the page says why', async () => {
     async function saidDuring(work: Promise<unknown>): Promise<boolean[]> {
       const said = new Set<boolean>();
       let ended = false;
@@ -362,19 +431,24 @@ describe('stopping and restarting', () => {
       await end;
       return [...said];
     }
+    nextRun();
     expect(await gateways.isGatewayStopped('work')).toBe(true);
-    wantGateway('work');
-    expect(await saidDuring(gateways.resumeGateways())).toEqual([false]);
+    gateways.wantGateway('work');
+    expect(await saidDuring(expect.poll(() => gateways.chatApiReadyProbe('work')).toBe(true))).toEqual([false]);
     expect(await saidDuring(gateways.restartGateway('work'))).toEqual([false]);
-    const lease = beginProfileRuntimeTransition('work');
-    expect(await saidDuring(gateways.queueGatewayStop('work'))).toEqual([false]);
+    vi.stubEnv('OSTREL_STANDIN', 'exit=3');
+    expect(await gateways.restartGateway('work')).toBe(false);
+    expect(await gateways.isGatewayStopped('work')).toBe(true);
+    expect(gateways.whyGatewayIsDown('work')).toMatchObject({ code: 'owner-unknown', logPath: expect.any(String) });
+    vi.stubEnv('OSTREL_STANDIN', '');
+    gateways.retryGateway('work');
+    await expect.poll(running).toHaveLength(1);
     expect(await gateways.isGatewayStopped('work')).toBe(false);
-    lease?.release();
-    await expect.poll(() => gateways.isGatewayStopped('work')).toBe(true);
   });
 
   test('requests share a restart until its process is started; a later change gets one more', async () => {
     await start();
+    keep();
     const { pid } = read(PID);
     const restart = gateways.restartGateway('work');
     expect(gateways.restartGateway('work')).toBe(restart);
@@ -384,10 +458,6 @@ describe('stopping and restarting', () => {
     expect(await Promise.all([restart, gateways.restartGateway('work')])).toEqual([true, true]);
     expect(running()).toEqual([read(PID).pid]);
     expect(readFileSync(`/proc/${read(PID).pid}/environ`, 'utf8')).toContain('LATE_SETTING=read');
-
-    let asked = 0;
-    expect(await gateways.restartGateway('work', { stillWanted: () => asked++ === 0 })).toBe(false);
-    expect(running()).toEqual([]);
   });
 
   test('a gateway keeps its port when a copy of its profile claims it, and moves at a restart when told to', async () => {
@@ -396,16 +466,11 @@ describe('stopping and restarting', () => {
     const port = getProfilePort('work');
     cpSync(profileHome('work'), profileHome('copy'), { recursive: true });
     expect([getProfilePort('work'), getProfilePort('copy')]).toEqual([port, port + 1]);
+    rmSync(profileHome('copy'), { recursive: true });
+    keep();
     writeFileSync(file('config.yaml'), `platforms: {api_server: {extra: {port: ${port + 7}}}}\n`);
     expect(await gateways.restartGateway('work')).toBe(true);
     expect(read(OWNER).port).toBe(port + 7);
-  });
-
-  test('an installation while an engine elsewhere is connected owes this computer’s gateways a start', async () => {
-    await start();
-    writeFileSync(join(enginePaths.OSTREL_HOME, 'desktop.json'), '{"connectionMode": "remote"}');
-    await gateways.stopGatewayAndWaitResult('work', 500, 100, { forInstall: true });
-    expect(pausedGateways.all()).toEqual(['work']);
   });
 
   test('a sign-out while an engine elsewhere is connected ends this computer’s gateways all the same', async () => {
@@ -413,7 +478,7 @@ describe('stopping and restarting', () => {
     writeFileSync(join(enginePaths.OSTREL_HOME, 'desktop.json'), '{"connectionMode": "remote"}');
     expect([await gateways.queueGatewayStop('work'), running().length]).toEqual([true, 1]);
     expect(await gateways.queueGatewayStop('work', { inAnyMode: true })).toBe(true);
-    expect([running(), pausedGateways.all()]).toEqual([[], ['work']]);
+    expect([running(), gatewayWish('work')]).toEqual([[], 'wanted']);
   });
 
   test('before an installation, a profile without a trace is done, and one with a damaged record is not', async () => {

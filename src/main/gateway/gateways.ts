@@ -5,14 +5,17 @@ import {
   type InventoryBudget,
 } from '../processes/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
+import { keepGateways, leaveGateways } from './keeper/keep.ts';
+import { retryGateway, wantGateway } from './keeper/wake.ts';
 import { isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
 import { claimGatewayOwnership, isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import * as profiles from './profiles.ts';
+import { forgetGatewayNotes } from './records/notes.ts';
 import * as restart from './restart.ts';
 import { hasActiveRootGatewayWork, isGatewayAtWork } from './root-work.ts';
 import { createGatewayRun, type GatewayRun } from './run.ts';
-import { isGatewayStopped, isGatewayUp } from './standing.ts';
+import { isGatewayStopped, isGatewayUp, whyGatewayIsDown } from './standing.ts';
 import { startGateway, startGatewayDetailed } from './start/index.ts';
 import { stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
 
@@ -41,14 +44,20 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     privateServerClients: run.privateServerClients,
     privateServerByProfile: run.privateServerByProfile,
 
+    keepGateways: ofRun(keepGateways),
+    leaveGateways: ofRun(leaveGateways),
+    wantGateway: ofProfile(wantGateway),
+    retryGateway: ofProfile(retryGateway),
+    forgetGateway(profile: string): void {
+      run.duties.forget(profile);
+      forgetGatewayNotes(profile);
+    },
+
     onGatewayStarted: (listener: (profile: string) => void) => void run.startListeners.add(listener),
     startGateway: ofProfile(startGateway),
     startGatewayDetailed: ofProfile(startGatewayDetailed),
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
-    resumeGateways: ofRun(restart.resumeGateways),
-    resumeLeftGateways: ofRun(restart.resumeLeftGateways),
-    whenGatewayQueueIsEmpty: ofRun(restart.whenGatewayQueueIsEmpty),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
     stopGatewayForGood: ofProfile(restart.stopGatewayForGood),
     stopGatewayAndWait: ofProfile(stopGatewayAndWait),
@@ -59,6 +68,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     isGatewayWanted: ofProfile(isGatewayWanted),
     isGatewayUp: ofProfile(isGatewayUp),
     isGatewayStopped: ofProfile(isGatewayStopped),
+    whyGatewayIsDown: ofProfile(whyGatewayIsDown),
     isGatewayStartPending: ofProfile(profiles.isStartPending),
     managedRuntimeNeedsRelayRestart: ofProfile(managedRuntimeNeedsRelayRestart),
     runningGatewayProfiles: ofRun(profiles.runningGatewayProfiles),
@@ -66,7 +76,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
 
     listLocalGatewayProfiles: ofRun(profiles.listLocalGatewayProfiles),
     listRootRetirementGatewayProfiles: ofRun(profiles.listRootRetirementGatewayProfiles),
-    whenGatewayStartsEnded: ofRun(profiles.whenGatewayStartsEnded),
+    whenGatewaysGiveWay: ofRun(profiles.whenGatewaysGiveWay),
     gatewayRootRetirementState: ofProfile(profiles.gatewayRootRetirementState),
     hasTrackedGatewayForInstall: ofProfile(profiles.hasTrackedGatewayForInstall),
     hasActiveRootGatewayWork: ofRun(hasActiveRootGatewayWork),

@@ -4,7 +4,6 @@ import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 import type { Gateways } from './gateways.ts';
-import { wantGateway } from './records/notes.ts';
 import { runtimeRouteOwnershipEvidence } from './route-ownership.ts';
 
 export interface GatewayHandlersDeps {
@@ -27,11 +26,11 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
     },
     local: {
       'start-gateway'(profile) {
-        wantGateway(profileOrActive(profile));
+        gateways.wantGateway(profile);
         return gateways.startGatewayDetailed(profile);
       },
       'restart-gateway'(profile) {
-        wantGateway(profileOrActive(profile));
+        gateways.wantGateway(profile);
         return gateways.restartGateway(profile);
       },
       async 'stop-gateway'(profile) {

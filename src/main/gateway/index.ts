@@ -4,6 +4,13 @@ import { createHandlers, type GatewayHandlersDeps } from './handlers.ts';
 
 const gateways = createGateways();
 
+/**
+ * Whether a gateway is to run, and who sees to it: the keeper brings back each that is wanted and down, also one that was
+ * ended here. So nobody else has to. `wantGateway` is for the user's own wish, which takes back a stop; `retryGateway` is for
+ * settings that may have kept one from starting; `forgetGateway` is for a profile that is deleted.
+ */
+export const { keepGateways, leaveGateways, wantGateway, retryGateway, forgetGateway, whyGatewayIsDown } = gateways;
+
 /** Wherever a profile is left out, the active one is meant. Whatever looks at a process answers later. */
 export const {
   onGatewayStarted,
@@ -11,9 +18,6 @@ export const {
   startGatewayDetailed,
   startGatewayWithRecovery,
   restartGateway,
-  resumeGateways,
-  resumeLeftGateways,
-  whenGatewayQueueIsEmpty,
   queueGatewayStop,
   stopGatewayAndWait,
   stopGatewayAndWaitResult,
@@ -33,7 +37,7 @@ export const {
   listLocalGatewayProfiles,
   listRootRetirementGatewayProfiles,
   gatewayRootRetirementState,
-  whenGatewayStartsEnded,
+  whenGatewaysGiveWay,
   hasTrackedGatewayForInstall,
   hasActiveRootGatewayWork,
   isGatewayAtWork,
@@ -63,6 +67,6 @@ export { planAgainstLiveIdentity, planGatewaySpawnIdentityChange } from './ident
 export { gatewaySettings } from './ownership/owner.ts';
 export { getProfilePort } from './ports.ts';
 export { createPromptHandlers } from './prompts.ts';
-export { forgetGatewayNotes, outdatedGateways, pausedGateways, wantGateway } from './records/notes.ts';
+export { outdatedGateways } from './records/notes.ts';
 export { recordedGatewayPid } from './records/pid-record.ts';
 export type { GatewayStopResult } from './stop.ts';

@@ -1,7 +1,9 @@
 /** Which profiles of this data root have a gateway, or a trace of one. */
 import { readdirSync } from 'node:fs';
+import { isRelaunchPending } from '../accounts/index.ts';
 import { enginePaths, isValidNamedProfileName } from '../profile-paths/index.ts';
 import { isMissing } from '../roots/index.ts';
+import { tellAwaiting } from './keeper/wake.ts';
 import { hasGatewayRecords, isGatewayRunning } from './ownership/vacancy.ts';
 import type { GatewayRun } from './run.ts';
 
@@ -45,9 +47,19 @@ export const hasTrackedGatewayForInstall = (run: GatewayRun, profile: string) =>
 export const isStartPending = (run: GatewayRun, profile: string) =>
   run.gatewayStartByProfile.has(profile) || run.gatewayRestartByProfile.has(profile);
 
-/** Resolves when the starts and restarts that are under way have ended, whichever way. */
-export async function whenGatewayStartsEnded(run: GatewayRun): Promise<void> {
-  await Promise.allSettled([run.gatewayRestartQueueTail, ...run.gatewayStartByProfile.values()]);
+/**
+ * For whoever is about to end all gateways, and holds them then: starts that nobody has asked for give up, and in a root that
+ * is being left all do. Resolves when they have ended.
+ */
+export async function whenGatewaysGiveWay(run: GatewayRun): Promise<void> {
+  const starts = [...run.gatewayStartByProfile.values()].filter((it) => it.givesWay || isRelaunchPending());
+  run.restWanted += 1;
+  for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
+  try {
+    await Promise.allSettled([run.gatewayRestartQueueTail, ...starts.map(({ outcome }) => outcome)]);
+  } finally {
+    run.restWanted -= 1;
+  }
 }
 
 export function listRootRetirementGatewayProfiles(run: GatewayRun): string[] {

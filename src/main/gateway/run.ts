@@ -4,6 +4,7 @@ import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import type { GivenSettings, RuntimeCredentialIdentity, RuntimeSnapshot } from '../cloud/index.ts';
 import type { GatewayOwnershipProbe, ProcessMark } from '../processes/index.ts';
 import { createApiAvailability } from './availability.ts';
+import { createDuties } from './keeper/duties.ts';
 
 /** A gateway process that this run started. On Windows it is a launcher, and the gateway proper is its child. */
 export interface GatewayChild {
@@ -33,6 +34,12 @@ interface PrivateServerRuntime extends RuntimeSnapshot {
   proc: ChildProcess;
 }
 
+interface GatewayStart {
+  outcome: Promise<GatewayStartResult>;
+  /** Nobody has asked for it, so it ends for whoever wants all gateways at rest. */
+  givesWay: boolean;
+}
+
 interface QueuedRestart {
   outcome: Promise<boolean>;
   /** Whether one more request may count on this restart. */
@@ -59,11 +66,24 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     spawnCounts: new Map<string, number>(),
     /** They hear the profile once a new process answers. */
     startListeners: new Set<(profile: string) => void>(),
-    gatewayStartByProfile: new Map<string, Promise<GatewayStartResult>>(),
+    gatewayStartByProfile: new Map<string, GatewayStart>(),
+    /** How many want all gateways at rest, and wait until the starts under way have given way. */
+    restWanted: 0,
     gatewayRestartByProfile: new Map<string, QueuedRestart>(),
     gatewayRestartQueueTail: Promise.resolve() as Promise<unknown>,
-    /** Whose gateway may be down, but not for long; by the work whose end decides it. */
-    expectedBack: new Map<Promise<unknown>, string>(),
+
+    /** What the keeper has to start. */
+    duties: createDuties(),
+    /** Wakes the keeper; does nothing before it has begun, when it comes to all duties by itself. */
+    keeperCalled: (): void => {},
+    /** They wait for the keeper's next start. */
+    awaited: new Map<string, PromiseWithResolvers<boolean>>(),
+    /** Ended by this run, whatever the engine's own record calls that. */
+    endedHere: new Set<string>(),
+    /** The application has ended, and its keeper with it. */
+    isLeft: false,
+    /** Whether the system ends everything. */
+    isShutDown: (): boolean => false,
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */
     pendingRetirementLaunchers: new Map<string, ProcessMark>(),
     privateServerClients: new Map<string, PrivateServerLifecycle>(),

@@ -23,9 +23,13 @@ interface GatewayOrder extends EnvironmentSnapshot {
 }
 
 /** Brings the profile's files up to date, and answers what its gateway is given. */
-export async function prepareGatewaySpawn(run: GatewayRun, profile: string): Promise<GatewayOrder> {
+export async function prepareGatewaySpawn(
+  run: GatewayRun,
+  profile: string,
+  reusesSecrets?: boolean,
+): Promise<GatewayOrder> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
-  const finish = await prepareProfileForStart(profile);
+  const finish = await prepareProfileForStart(profile, reusesSecrets);
   keepKeysFromStrangers(profile);
   await pace();
   leaveRelayIfDue(profile);

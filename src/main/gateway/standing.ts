@@ -1,29 +1,49 @@
 /** What the user is told of a gateway: one that this application brings back by itself isn't stopped. */
-import { isBackendUpdateInFlight, isProfileRuntimeTransitioning } from '../engine-state/index.ts';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import { fieldsOf } from '../../shared/record.ts';
+import { profileHome } from '../profile-paths/index.ts';
+import { parseJson } from '../shared-files/index.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
-import { pausedGateways } from './records/notes.ts';
+import { gatewayWish } from './records/notes.ts';
 import type { GatewayRun } from './run.ts';
+
+/** Of one that is down: somebody has ended it in an orderly way, from a terminal perhaps, or to remove the package. */
+export function isStoppedElsewhere(run: GatewayRun, profile: string): boolean {
+  if (run.duties.isFirstLook() || run.duties.has(profile) || run.endedHere.has(profile)) return false;
+  try {
+    const written = parseJson(readFileSync(join(profileHome(profile), 'gateway_state.json'), 'utf8'));
+    return fieldsOf(written).gateway_state === 'stopped';
+  } catch {
+    return false; // an engine that says nothing has crashed
+  }
+}
 
 const isComingBack = (run: GatewayRun, profile: string): boolean =>
   run.gatewayRestartByProfile.has(profile) ||
-  [...run.expectedBack.values()].includes(profile) ||
-  // Whoever changes the engine pays the debt afterwards.
-  ((isBackendUpdateInFlight() || isProfileRuntimeTransitioning(profile)) && pausedGateways.has(profile));
+  (gatewayWish(profile) === 'wanted' && !run.duties.failureOf(profile) && !isStoppedElsewhere(run, profile));
+
+/** After a failure, a further try of the keeper's counts only once it has succeeded. */
+const isTriedAgain = (run: GatewayRun, profile: string) =>
+  run.gatewayStartByProfile.has(profile) && run.duties.failureOf(profile) !== undefined;
 
 /** Whether it runs, or pauses for work of the application's own. */
 export const isGatewayUp = async (run: GatewayRun, profile: string): Promise<boolean> =>
   // Asked twice, as below: it may begin while the process is looked for.
-  isComingBack(run, profile) || (await isGatewayRunning(run, profile)) || isComingBack(run, profile);
+  isComingBack(run, profile) ||
+  (!isTriedAgain(run, profile) && (await isGatewayRunning(run, profile))) ||
+  isComingBack(run, profile);
 
-/** Whether it stays down until somebody starts it. */
+/** Whether it stays down until somebody starts it, or what keeps it down is mended. */
 export async function isGatewayStopped(run: GatewayRun, profile: string): Promise<boolean> {
-  const isStarting = () => run.gatewayStartByProfile.has(profile);
+  const isStarting = () => run.gatewayStartByProfile.has(profile) && !isTriedAgain(run, profile);
   return !(isStarting() || (await isGatewayUp(run, profile)) || isStarting());
 }
 
-/** By the time that `until` has ended, it runs again or is stopped for good. */
-export function expectBack<T>(run: GatewayRun, profile: string, until: Promise<T>): Promise<T> {
-  const expected = until.finally(() => run.expectedBack.delete(expected));
-  run.expectedBack.set(expected, profile);
-  return expected;
+/** Of one that is to run and stays down: why. */
+export function whyGatewayIsDown(run: GatewayRun, profile: string): GatewayStartResult | undefined {
+  if (gatewayWish(profile) !== 'wanted') return undefined;
+  const elsewhere = { success: false, running: false, error: 'gateway-stopped-elsewhere' };
+  return run.duties.failureOf(profile) ?? (isStoppedElsewhere(run, profile) ? elsewhere : undefined);
 }

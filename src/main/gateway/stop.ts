@@ -4,6 +4,7 @@ import type { GatewayOwnershipCode } from '../../shared/engine/gateway.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { endProcessTrees } from '../processes/index.ts';
 import { answersHealth, localApiUrl } from './api-address.ts';
+import { callKeeper } from './keeper/wake.ts';
 import { candidateMatchesGateway } from './ownership/candidate.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
 import { lookAtRecordedGateway, mayBeRunning } from './ownership/recorded-gateway.ts';
@@ -15,7 +16,6 @@ import {
   retirementLauncherExited,
 } from './ownership/vacancy.ts';
 import { getProfilePort } from './ports.ts';
-import { oweGateway } from './records/notes.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from './records/owner-sidecar.ts';
 import { gatewayPidPath, readPidFileEntry } from './records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from './records/swap.ts';
@@ -53,8 +53,8 @@ const DRIFTED: GatewayStopResult = { clean: false, cause: 'ownership-drift' };
 
 /**
  * Ends the profile's gateway and its private server with all their workers, once it is proved that they are this run's.
- * The records go only when nothing is left and nobody answers on the port. From then on the application owes the gateway a
- * start, unless its user has stopped it.
+ * The records go only when nothing is left and nobody answers on the port. The keeper starts the gateway again, unless its
+ * user has stopped it.
  */
 export async function stopGatewayAndWaitResult(
   run: GatewayRun,
@@ -63,13 +63,15 @@ export async function stopGatewayAndWaitResult(
   pollMs = 100,
   options: GatewayStopOptions = {},
 ): Promise<GatewayStopResult> {
-  if (isRemoteMode() && !options.inAnyMode) {
-    // An installation ends whatever runs of the old engine.
-    if (options.forInstall && (await isGatewayWanted(run, profile))) oweGateway(profile);
-    return RETIRED;
+  if (isRemoteMode() && !options.inAnyMode && !options.forInstall) return RETIRED;
+  try {
+    await isGatewayWanted(run, profile); // First of all: this run may be killed at any step.
+    if (isRemoteMode() && !options.inAnyMode) return RETIRED; // An installation ends whatever runs of the old engine.
+    if (options.forInstall) run.privateServerClients.get(profile)?.cancelPendingStart();
+    return await run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));
+  } finally {
+    callKeeper(run, profile);
   }
-  if (options.forInstall) run.privateServerClients.get(profile)?.cancelPendingStart();
-  return run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));
 }
 
 export async function stopGatewayAndWait(...stop: Parameters<typeof stopGatewayAndWaitResult>): Promise<boolean> {
@@ -89,8 +91,6 @@ async function proveAndRetire(stop: Stop): Promise<GatewayStopResult> {
     };
   };
 
-  // First of all: this run may be killed at any step.
-  if (await isGatewayWanted(run, profile)) oweGateway(profile);
   if (mayBeRunning(await lookAtRecordedGateway(run.probe, profile))) {
     const ownership = await inspectGatewayOwnership(run, profile, { allowAdoption: true });
     if (ownership.inheritedLauncher) run.pendingRetirementLaunchers.set(profile, ownership.inheritedLauncher);
@@ -140,6 +140,7 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   const started = [child?.proc, server?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
   const all = [...new Set([...started, ...(ownership?.pid ? [ownership.pid] : [])])];
   run.availability.invalidateApiCacheFor(profile);
+  run.endedHere.add(profile);
   const { clean } = await endProcessTrees(
     () => (isPair ? started : all), // the launcher's tree holds the gateway
     () => client?.stop(),

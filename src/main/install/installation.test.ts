@@ -64,23 +64,16 @@ const crashing: EngineRuntimes['startAfterReplacement'] = async () => {
   return { supported: true, running: false, error: 'exit 3', logPath: join(folder, 'server.log') };
 };
 
-/** One start of the application, with the real installer. `gateways` are the profiles whose gateway runs. */
-function application(own: Partial<EngineRuntimes> = {}, gateways = new Set<string>(), work = { isUnderWay: false }) {
+/** One start of the application, with the real installer. */
+function application(own: Partial<EngineRuntimes> = {}, work = { isUnderWay: false }) {
   const mine = generation;
   const statuses: (BackendUpdateStatus | null)[] = [];
-  const owed = new Set<string>();
   const runtimes: EngineRuntimes = {
     exclusive: async () => ({ clean: true }),
     stopDashboards: async () => ({ clean: true }),
     startAfterReplacement: started,
     gatewayProfiles: () => ({ profiles: ['default', 'work'], complete: true }),
-    async stopGateway(profile) {
-      if (gateways.delete(profile)) owed.add(profile);
-      return { clean: true };
-    },
-    async resumeGateways() {
-      for (const profile of owed) gateways.add(profile);
-    },
+    stopGateway: async () => ({ clean: true }),
     ...own,
   };
   const { handlers: served, ...installation } = createInstallation({
@@ -221,15 +214,14 @@ test.each<[string, () => unknown, Partial<EngineRuntimes>, string]>([
     { exclusive: async () => ({ clean: false, cause: 'other-desktop-alive' }) },
     'backend-runtime-not-clean',
   ],
-])('%s, twice, leaves the old engine and its gateway', async (_, spoil, runtimes, error) => {
+])('%s, twice, leaves the old engine', async (_, spoil, runtimes, error) => {
   await installOlderEngine();
   spoil();
-  const gateways = new Set(['work']);
   for (let start = 0; start < 3; start++) {
-    const { runBackendLockstep, statuses } = application(runtimes, gateways);
+    const { runBackendLockstep, statuses } = application(runtimes);
     await runBackendLockstep();
     expect(statuses.at(-1)).toMatchObject({ state: start < 2 ? 'error' : 'blocked', error });
-    expect([stamp(), programFolders(), [...gateways]]).toEqual(['v0.9.6', ['ostrel-agent'], ['work']]);
+    expect([stamp(), programFolders()]).toEqual(['v0.9.6', ['ostrel-agent']]);
   }
 });
 
@@ -241,7 +233,7 @@ test('work that begins while an update is being prepared is not cut off, but the
     stopped.push(work.isUnderWay);
     return { clean: true };
   }
-  const { runBackendLockstep, statuses, install } = application({ exclusive }, new Set(['work']), work);
+  const { runBackendLockstep, statuses, install } = application({ exclusive }, work);
   work.isUnderWay = true;
   const updated = runBackendLockstep();
   await vi.waitUntil(() => statuses.includes(null));
@@ -287,12 +279,11 @@ test.each([
   await runInstallerAlone();
   await runInstallerAlone(); // must not push the last working one out
   mkdirSync(join(folder, 'home/profiles/work'), { recursive: true });
-  const gateways = new Set(['work']);
-  const { settleReplacement, statuses } = application({ startAfterReplacement }, gateways);
+  const { settleReplacement, statuses } = application({ startAfterReplacement });
   await settleReplacement();
   expect(statuses.map((status) => status?.state)).toEqual(['running', state]);
   expect(stamp()).toBe(state === 'done' ? shippedRef() : 'v0.9.6');
-  expect([programFolders(), [...gateways]]).toEqual([['ostrel-agent'], ['work']]);
+  expect(programFolders()).toEqual(['ostrel-agent']);
 });
 
 test('a missing engine is back before the start waits for anything', async () => {

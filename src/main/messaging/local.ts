@@ -18,8 +18,8 @@ import {
   isGatewayStartPending,
   isGatewayStopped,
   outdatedGateways,
-  resumeGateways,
   wantGateway,
+  whyGatewayIsDown,
 } from '../gateway/index.ts';
 import { assertProfileExists, profileHome } from '../profile-paths/index.ts';
 import { parseJson } from '../shared-files/index.ts';
@@ -41,7 +41,7 @@ export async function listLocalPlatforms(profile = 'default'): Promise<Messaging
     getPlatformToolsets(profile),
     states,
   );
-  if (!running) return list;
+  if (!running) return { ...list, gatewayFailure: whyGatewayIsDown(profile) };
   const isSavedForLater = outdatedGateways.has(profile) && isGatewayRenewalWaiting(profile);
   return { ...list, gatewayPort: getProfilePort(profile), ...(isSavedForLater && { isSavedForLater }) };
 }
@@ -66,9 +66,7 @@ export async function updateLocalPlatform(
     },
   });
   void renewGatewayWhenIdle(profile);
-  if (wasOn || !isSwitchedOn(id, profile)) return;
-  wantGateway(profile);
-  void resumeGateways([profile]);
+  if (!wasOn && isSwitchedOn(id, profile)) wantGateway(profile);
 }
 
 /** Whoever switches one on, or completes its set-up, expects it to answer. */

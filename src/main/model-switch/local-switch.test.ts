@@ -3,7 +3,7 @@ import type { Dashboards } from '../dashboard/index.ts';
 import { setModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { assertProfileRuntimeStartAllowed, beginProfileRuntimeTransition } from '../engine-state/index.ts';
-import { privateServerClients, resumeGateways } from '../gateway/index.ts';
+import { privateServerClients, retryGateway } from '../gateway/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { createLocalSwitch } from './local-switch.ts';
 
@@ -12,7 +12,7 @@ const route = vi.hoisted(() => ({ provider: 'custom', model: 'practice', baseUrl
 vi.mock(import('../accounts/index.ts'), async (real) => ({ ...(await real()), rootUnavailable: () => false }));
 vi.mock(import('../gateway/index.ts'), async (real) => ({
   ...(await real()),
-  resumeGateways: vi.fn(async () => true),
+  retryGateway: vi.fn(),
 }));
 const proved = { dashboardReady: true, modelOptions: { ...route, apiMode: 'chat_completions' as const } };
 const verify = vi.hoisted(() => vi.fn());
@@ -29,7 +29,7 @@ test('a gateway that waits for a model comes back also when the saved one is cho
   const choose = async () => (await setLocalModelConfigDetailed(route, 'default')).code;
   setModelConfig(route, 'default');
   expect(await choose()).toBe('unchanged');
-  expect(resumeGateways).toHaveBeenCalledWith(['default']);
+  expect(retryGateway).toHaveBeenCalledWith('default');
 });
 
 test('the proof waits for the answer that the private server gives, and for whoever renews the profile’s engine', async () => {

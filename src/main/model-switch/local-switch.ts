@@ -6,7 +6,7 @@ import type { Dashboards } from '../dashboard/index.ts';
 import { getModelConfig } from '../engine-files/index.ts';
 import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import { isProfileRuntimeTransitioning, whenProfileRuntimeSettled } from '../engine-state/index.ts';
-import { outdatedGateways, privateServerClients, resumeGateways } from '../gateway/index.ts';
+import { outdatedGateways, privateServerClients, retryGateway } from '../gateway/index.ts';
 import { isOwnedBoxProviderAlias } from '../model-library/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { type RelayConvergenceDeps, syncManagedRelayAfterModelChange } from './convergence.ts';
@@ -73,7 +73,7 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
     });
     if (outcome.ok) {
       unfinished.delete(profile);
-      void resumeGateways([profile]); // it may have had no model to start with
+      retryGateway(profile); // it may have had no model to start with
     } else if (outcome.stage !== 'preflight') unfinished.add(profile);
     const { code, stage, configState, timings } = outcome;
     console.info('[model-switch]', JSON.stringify({ profile, code, stage, configState, timings }));

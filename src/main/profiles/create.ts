@@ -6,7 +6,7 @@ import { type ProfileCreateResult, profileRefused } from '../../shared/engine/pr
 import { clonedOwnership, inheritOwnership } from '../box-manifest/index.ts';
 import { managedDefaultProofForClone } from '../cloud/index.ts';
 import { withoutMessengers } from '../engine-files/index.ts';
-import { forgetGatewayNotes } from '../gateway/index.ts';
+import { forgetGateway } from '../gateway/index.ts';
 import { pidIsAlive } from '../processes/index.ts';
 import { enginePaths, isValidProfileName, profileExists, profileHome, profilePaths } from '../profile-paths/index.ts';
 import { inYamlFile, openYaml, safeWriteFile, settledBytes, sharedText } from '../shared-files/index.ts';
@@ -56,7 +56,7 @@ async function create(
     unfinished = beginUnfinished();
     await fill(unfinished);
     recordBoxEntries(name, cloneFrom);
-    forgetGatewayNotes(name); // Of an earlier one with this name, which was deleted from a terminal.
+    forgetGateway(name); // Of an earlier one with this name, which was deleted from a terminal.
     await moveWhenFree(unfinished, profileHome(name));
     return { success: true, id: name };
   } catch (error) {

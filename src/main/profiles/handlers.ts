@@ -2,7 +2,7 @@ import type { profileChannels } from '../../bridge/channels/profiles.ts';
 import type { Handlers, Served } from '../../bridge/index.ts';
 import { alignRouteIfPossible } from '../cloud/index.ts';
 import { deleteProfile, listProfiles, setActiveProfile } from '../engine-files/index.ts';
-import { forgetGatewayNotes } from '../gateway/index.ts';
+import { forgetGateway } from '../gateway/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { createProfile } from './create.ts';
@@ -51,16 +51,8 @@ export function createProfileHandlers(deps: ProfileHandlersDeps): Served<typeof 
   /** The engine goes on with another profile than the deleted one, and so does what follows its active profile. */
   async function remove(name: string) {
     const before = getActiveProfileNameSync();
-    let hadGateway = false;
-    const result = await deleteProfile(name, {
-      ...deps,
-      async letGoOfProfile(profile) {
-        hadGateway = await deps.isGatewayRunning(profile);
-        return deps.letGoOfProfile(profile);
-      },
-    });
-    if (result.success) forgetGatewayNotes(name);
-    else if (hadGateway) deps.startGateway(name); // The agent stays, with its messengers and schedules.
+    const result = await deleteProfile(name, deps);
+    if (result.success) forgetGateway(name);
     const active = getActiveProfileNameSync();
     if (active !== before) {
       deps.profileSwitched();

@@ -71,12 +71,10 @@ test('nothing is deleted while a process goes on, and none starts during a delet
     await expect(prepareProfileForStart('work')).rejects.toThrow('profile-not-found');
     return false;
   });
-  const startGateway = vi.fn();
-  const remove = handlers({ letGoOfProfile, startGateway })['delete-profile'];
+  const remove = handlers({ letGoOfProfile })['delete-profile'];
   for (const name of ['default', '../x']) expect(await remove?.(name)).toMatchObject({ success: false });
   expect(letGoOfProfile).not.toHaveBeenCalled();
   expect(await remove?.('work')).toEqual({ success: false, error: 'profile-still-running' });
-  expect(startGateway).toHaveBeenCalledWith('work');
   expect(existsSync(home.path('profiles/work'))).toBe(true);
   await prepareProfileForStart('work');
 });

@@ -1,8 +1,7 @@
 /** Moves the application between data roots, and keeps each root and its login in agreement. */
 import type { App } from '../../platform/types.ts';
-import { isRelaunchPending } from '../accounts/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import { whenGatewayStartsEnded } from '../gateway/index.ts';
+import { whenGatewaysGiveWay } from '../gateway/index.ts';
 import { retirementParts } from './retirement/parts.ts';
 import { retireRootRuntimes } from './retirement/retire.ts';
 import type { RootExit } from './switch-deps.ts';
@@ -13,9 +12,8 @@ const RELAUNCH_DELAY_MS = 400;
 export function createRootExit(app: Pick<App, 'relaunch' | 'quit'>, dashboards: Dashboards): RootExit {
   return {
     async retireRuntimes(onPortConflict) {
-      // A sign-out can't be refused for a gateway on its way up, and the next launch would find no record of that one.
-      // Its start gives up, and ends the process.
-      if (isRelaunchPending()) await whenGatewayStartsEnded();
+      // Nobody is kept from signing in or out by a gateway that hangs at its start.
+      await whenGatewaysGiveWay();
       return retireRootRuntimes(retirementParts(dashboards), onPortConflict);
     },
     relaunch() {

@@ -1,6 +1,6 @@
 /**
  * The only ways out of a data root. None opens the next root in this process: it stops what runs, writes what the next
- * launch reads, and relaunches. A failure restores the files, and of the processes the gateways.
+ * launch reads, and relaunches. A failure restores the files, and of the processes the gateways come back.
  */
 import { isPort, type RootSwitchResult } from '../../shared/account.ts';
 import {
@@ -10,8 +10,7 @@ import {
   rootTransition,
 } from '../accounts/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
-import { resumeGateways } from '../gateway/index.ts';
-import { captureRootLease, getRootState, invalidateRootEpoch, normalizeOrgId } from '../roots/index.ts';
+import { captureRootLease, invalidateRootEpoch, normalizeOrgId } from '../roots/index.ts';
 import { pointerTo } from './metadata.ts';
 import type { RootExit, RootSwitchDeps, RootSwitchRequest } from './switch-deps.ts';
 
@@ -36,8 +35,6 @@ async function transition(exit: RootExit, steps: () => Promise<RootSwitchResult 
     return { ok: true, relaunching: true } satisfies RootSwitchResult;
   } finally {
     rootTransition.busy = rootTransition.relaunchPending;
-    // Of a root that stays open, those that were stopped for this come back.
-    if (!rootTransition.relaunchPending && !getRootState()?.startupDeferred) void resumeGateways();
   }
 }
 

@@ -72,12 +72,7 @@ test('a switch that is refused or fails changes no file, and can be tried again'
   const { guest, rootNamed, pointer, launch, cloud } = await asGuest();
   const before = readFileSync(pointer, 'utf8');
   guest.exit.retireRuntimes.mockResolvedValueOnce(false);
-  writeFileSync(join(JSON.parse(before).root, '.paused-gateways.json'), '["default"]');
   expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-runtime-not-clean' });
-  // There is no engine to start; but it was tried.
-  await vi.waitFor(() =>
-    expect(console.warn).toHaveBeenCalledWith(expect.stringMatching('after its pause'), 'default'),
-  );
   guest.exit.retireRuntimes.mockImplementationOnce(async (conflict) => conflict?.(8642) ?? false);
   expect(await guest.signIn(BOB)).toEqual({ ok: false, error: 'switch-port-conflict', port: 8642 });
 

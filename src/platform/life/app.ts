@@ -29,6 +29,7 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
   let instance: Instance | undefined;
   let started: Promise<void> | undefined;
   let ready = false;
+  let signalled = false;
   let successor: string[] | undefined;
 
   async function end(): Promise<void> {
@@ -46,7 +47,11 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
   const quit = createQuit(end);
 
   async function start(): Promise<void> {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit.request);
+    const ended = () => {
+      signalled = true;
+      quit.request();
+    };
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, ended);
     parts.startBrowser();
     await parts.openSecrets();
     ready = true;
@@ -85,6 +90,9 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
       successor = args;
     },
     quit: quit.request,
+    get signalled() {
+      return signalled;
+    },
     exit,
     allWindowsClosed() {
       for (const listener of windowsClosed) listener();

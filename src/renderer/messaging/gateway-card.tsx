@@ -1,8 +1,9 @@
 import { useState } from 'react';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Badge, Banner, Button, ChangeGuard, useConfirm } from '../ui/index.ts';
-import { startGateway } from './start-gateway.ts';
+import { downText, startGateway } from './start-gateway.ts';
 import { failureText } from './words.ts';
 
 interface GatewayCardProps {
@@ -11,13 +12,16 @@ interface GatewayCardProps {
   running?: boolean;
   port?: number;
   isSavedForLater?: boolean;
+  /** Why it is down, though it is to run. */
+  failure?: GatewayStartResult;
   hasKey?: boolean;
   /** One on an SSH host is restarted only when the user asks. */
   isLocal: boolean;
   reload(): Promise<void>;
 }
 
-export function GatewayCard({ profile, running, port, isSavedForLater, hasKey, isLocal, reload }: GatewayCardProps) {
+export function GatewayCard(props: GatewayCardProps) {
+  const { profile, running, port, isSavedForLater, failure, hasKey, isLocal, reload } = props;
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
@@ -80,6 +84,7 @@ export function GatewayCard({ profile, running, port, isSavedForLater, hasKey, i
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
             <span className="note soft">{t('gateway.goesOn')}</span>
+            {failure && !busy && !error && <span className="note warn">{downText(failure, t)}</span>}
             {isSavedForLater && !busy && <span className="note warn">{t('gateway.savedForLater')}</span>}
           </span>
           <ChangeGuard of={running}>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { CHINA_MESSAGING_PLATFORM_IDS } from '../../shared/messaging/catalog.ts';
 import {
   type MessagingPlatform,
@@ -25,6 +26,7 @@ interface GatewayView {
   platforms?: MessagingPlatform[];
   port?: number;
   isSavedForLater?: boolean;
+  failure?: GatewayStartResult;
   hasKey?: boolean;
   isLocal?: boolean;
   error?: string;
@@ -33,7 +35,8 @@ interface GatewayView {
 export function GatewayPage({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
-  const [{ platforms, port, isSavedForLater, hasKey, isLocal = false, error }, setView] = useState<GatewayView>({});
+  const [{ platforms, port, isSavedForLater, failure, hasKey, isLocal = false, error }, setView] =
+    useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
   const begin = useLatest();
@@ -49,6 +52,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
         platforms: list.platforms,
         port: list.gatewayPort,
         isSavedForLater: list.isSavedForLater,
+        failure: list.gatewayFailure,
         hasKey: key?.hasKey,
         isLocal: mode === 'local',
         error: undefined,
@@ -108,6 +112,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
         running={platforms?.[0]?.gateway_running}
         port={port}
         isSavedForLater={isSavedForLater}
+        failure={failure}
         hasKey={hasKey}
         isLocal={isLocal}
         reload={reload}

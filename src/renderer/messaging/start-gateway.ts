@@ -26,6 +26,12 @@ function startFailureText({ code, error = '', logPath }: GatewayStartResult, t: 
   return joined(t('gateway.startFailed'), why, log);
 }
 
+/** Why a gateway that is to run stays down, and until when. */
+export const downText = (failure: GatewayStartResult, t: Translate): string =>
+  failure.error === 'gateway-stopped-elsewhere'
+    ? t('gateway.stoppedElsewhere')
+    : joined(startFailureText(failure, t), t('gateway.triedAgain'));
+
 /** Answers what went wrong and what to do about it; nothing when the gateway runs. */
 export function startGateway(profile: string, t: Translate): Promise<string> {
   return window.ostrelAPI.startGateway(profile).then(

@@ -1,3 +1,4 @@
+import type { GatewayStartResult } from '../engine/gateway.ts';
 import type { PlatformVariable } from './catalog.ts';
 
 /** As the engine's own route lists it. */
@@ -23,6 +24,8 @@ export interface MessagingPlatformList {
   source: 'desktop' | 'remote-api';
   /** Where this machine's gateway listens, while it runs. */
   gatewayPort?: number;
+  /** Why it stays down, though it is to run. */
+  gatewayFailure?: GatewayStartResult;
   /** That gateway is at work on earlier settings, and gets what was saved once it is idle. */
   isSavedForLater?: true;
 }

@@ -4,12 +4,12 @@ import {
   claimGatewayOwnership,
   gatewayRootRetirementState,
   hasActiveRootGatewayWork,
+  isGatewayAtWork,
   isGatewayRunning,
   listRootRetirementGatewayProfiles,
-  pausedGateways,
   restartGateway,
-  resumeGateways,
   stopGatewayAndWait,
+  whenGatewaysGiveWay,
 } from '../../gateway/index.ts';
 import { type Activation, type Engines, isUsable, readVersion } from './activation.ts';
 
@@ -38,7 +38,6 @@ export async function beginWrite(
     ...new Set([...targets, ...(write === 'disconnect' ? [] : listRootRetirementGatewayProfiles())]),
   ];
   const profiles = affected();
-  if (profiles.some((profile) => gatewayRootRetirementState(profile) === 'pending')) return undefined;
   const fences = profiles.map((profile) => beginProfileRuntimeTransition(profile));
   const release = () => {
     for (const fence of fences) fence?.release();
@@ -47,8 +46,11 @@ export async function beginWrite(
   engines.adopting = true;
   let isAdmitted = false;
   try {
+    if (!fences.every(Boolean)) return undefined;
+    await whenGatewaysGiveWay(); // One that hangs at its start would keep the box out for good.
+    if (profiles.some((profile) => gatewayRootRetirementState(profile) === 'pending')) return undefined;
     // An engine that doesn't say what it does counts as at work.
-    const isIdle = fences.every(Boolean) && !(await isAtWork(engines, write, profiles).catch(() => true));
+    const isIdle = !(await isAtWork(engines, write, profiles).catch(() => true));
     const areAllFenced = affected().every((profile) => profiles.includes(profile));
     isAdmitted = isIdle && areAllFenced && engines.chatWork() === 0 && current();
   } finally {
@@ -122,7 +124,7 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     const hasDashboard = dashboards.hasDashboardRuntimeForAdoption(profile);
     const gateway = gatewayRootRetirementState(profile);
     if (gateway === 'pending') return 'busy';
-    // A private server is tracked too. A gateway that is only owed a start may never come up: the end sees to that one.
+    // A private server is tracked too. One that is down may never come up, and reads the present files if it does.
     const hasGateway = gateway === 'tracked' && (await isGatewayRunning(profile));
     const atWork = await isProfileAtWork(engines, profile).catch(() => undefined); // Unproved, which the pane says.
     if (atWork === undefined) return 'unknown';
@@ -133,16 +135,21 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
     if (!current() || !isAsBefore) return 'failed';
 
     if (!(await stopServers(engines, profile)) || !current()) return 'failed';
-    if (hasGateway && !(await restartGateway(profile, { lease: fence, stillWanted: current }))) return 'failed';
+    // The servers took their time, and a messenger may have written meanwhile: then the change waits.
+    let isNeeded = false;
+    async function stillWanted(half: 'stop' | 'start'): Promise<boolean> {
+      if (half === 'stop') isNeeded = await isGatewayAtWork(profile);
+      return !isNeeded && current();
+    }
+    if (hasGateway && !(await restartGateway(profile, { lease: fence, stillWanted })) && !isNeeded) return 'failed';
     if (hasDashboard && current()) {
       const { running, connection } = await dashboards.startDashboard(profile, undefined, fence, current);
       if (!running || !connection) return 'failed';
     }
+    if (isNeeded) return 'busy';
     return current() ? 'ready' : 'failed';
   } finally {
     fence.release();
     engines.adopting = false;
-    // The restart was given up half-way, as after a switch to another profile.
-    if (pausedGateways.has(profile) && !it.finishing) void resumeGateways([profile]);
   }
 }

@@ -4,7 +4,6 @@ import type { ModelRoute } from '../../../shared/models/model-route.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { enginePlace, isBackendUpdateInFlight } from '../../engine-state/index.ts';
-import { resumeGateways } from '../../gateway/index.ts';
 import { enginePaths, profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { captureRootLease, getArtifactCapabilities } from '../../roots/index.ts';
 import { knowsBoxes } from '../distribution.ts';
@@ -236,7 +235,6 @@ export function createBoxes(deps: BoxesDeps) {
         await deps.releaseJobs(); // Once the box's rows are gone, a job's address tells nobody whose it was.
         return it.session.disconnect(serial);
       });
-      if (!quitting) void resumeGateways(); // Messengers and schedules don't depend on the box.
       if (!it.current()) return 'context-changed';
       if (outcome !== 'committed') {
         it.wish = wish;

@@ -54,6 +54,10 @@ export function loadCommandSecrets(
   return answer;
 }
 
+/** Its last answer, however old, also when that was a failure; the command runs only if it was never asked. */
+export const lastCommandSecrets = (profile?: string | null): Promise<CommandSecrets> =>
+  lastAsking(profile)?.answer ?? loadCommandSecrets(profile);
+
 /** What the command printed last; empty until `loadCommandSecrets` has asked it. */
 export function resolvedSecretMap(profile?: string | null): EnvValues {
   return lastAsking(profile)?.known?.values ?? {};

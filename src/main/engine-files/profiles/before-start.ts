@@ -1,5 +1,5 @@
 import { assertProfileExists } from '../../profile-paths/index.ts';
-import { loadCommandSecrets } from '../keys/command-secrets.ts';
+import { lastCommandSecrets, loadCommandSecrets } from '../keys/command-secrets.ts';
 import { environmentFinisher, type FinishEnvironment } from '../settings/proxy.ts';
 import { syncChineseReasoningPrompt } from '../settings/reasoning-language.ts';
 
@@ -8,11 +8,16 @@ const SECRETS_MAX_AGE_MS = 5000;
 
 /**
  * Awaited before any engine process of a profile starts; `addCommandSecrets`, and last what this answers, then complete
- * its environment. Rejects only for a profile that is gone, which a start would bring back as an empty folder.
+ * its environment. Rejects only for a profile that is gone, which a start would bring back as an empty folder. With
+ * `reusesSecrets`, whatever its command answered last will do.
  */
-export async function prepareProfileForStart(profile?: string | null): Promise<FinishEnvironment> {
+export async function prepareProfileForStart(
+  profile?: string | null,
+  reusesSecrets = false,
+): Promise<FinishEnvironment> {
   assertProfileExists(profile);
   syncChineseReasoningPrompt(profile);
-  const [finish] = await Promise.all([environmentFinisher(profile), loadCommandSecrets(profile, SECRETS_MAX_AGE_MS)]);
+  const secrets = reusesSecrets ? lastCommandSecrets(profile) : loadCommandSecrets(profile, SECRETS_MAX_AGE_MS);
+  const [finish] = await Promise.all([environmentFinisher(profile), secrets]);
   return finish;
 }

@@ -7,6 +7,7 @@ import {
   type GatewayOwnerSidecar,
   type GatewayPlace,
   gatewayOwnerSidecarPath,
+  NOT_STARTED_YET,
   newGatewayOwnerSidecar,
   readGatewayOwnerSidecar,
   sidecarMatchesGateway,
@@ -140,8 +141,11 @@ async function settleOwner(inspection: Inspection): Promise<GatewayOwnershipCode
   if (ours && matches) return readGatewayOwnerSidecar(path).raw === raw ? 'owned' : 'ownership-drift';
   if (!allowAdoption) return 'owner-unknown';
   const adopted = newGatewayOwnerSidecar(identity, record, place);
-  // What the gateway was started with stays known.
-  const kept = matches ? { ...sidecar, ...adopted, version: sidecar.version } : adopted;
+  // What the gateway was started with stays known, also when the run that started it has ended before it came up.
+  const kept =
+    sidecar && (matches || sidecar.gatewayPid === NOT_STARTED_YET.pid)
+      ? { ...sidecar, ...adopted, version: sidecar.version }
+      : adopted;
   const written = writeGatewayOwnerCas(path, kept, raw);
   return written === 'written' ? 'legacy-adopted' : 'adoption-race';
 }

@@ -68,11 +68,16 @@ export function gatewaySettings(profile: string): GivenSettings | undefined {
   try {
     const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
     // The engine's own restart puts a new gateway beside the record of the one before.
-    return sidecar?.gatewayPid === recordedGatewayPid(profile) ? sidecar?.settings : undefined;
+    const isMeant = sidecar && [recordedGatewayPid(profile), NOT_STARTED_YET.pid].includes(sidecar.gatewayPid);
+    return isMeant ? sidecar.settings : undefined;
   } catch {
     return undefined; // as for a gateway of an earlier version
   }
 }
+
+/** Whether some run was about to start it, and has not seen it answer. */
+export const isReserved = (profile: string): boolean =>
+  readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile)).sidecar?.gatewayPid === NOT_STARTED_YET.pid;
 
 export function gatewayOwnerRuntimeIdentity(profile: string): RuntimeCredentialIdentity | undefined {
   const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { profileHome } from '../../profile-paths/index.ts';
 import { getProfilePort } from '../ports.ts';
-import { pausedGateways, stoppedGateways } from '../records/notes.ts';
+import { gatewayWish, noteWish } from '../records/notes.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from '../records/owner-sidecar.ts';
 import { gatewayPidPath, sameOwnershipPath } from '../records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from '../records/swap.ts';
@@ -17,10 +17,17 @@ export async function isGatewayRunning(run: GatewayRun, profile: string): Promis
   return !!liveChild(run, profile) || mayBeRunning(await lookAtRecordedGateway(run.probe, profile));
 }
 
-/** Whether it runs or would run, had nothing come between: the application's own work, or the computer's end. */
+/**
+ * Whether it is to run. Where nobody has said anything, it shows that by itself; so it is noted, since the next start or stop
+ * clears away what it shows.
+ */
 export async function isGatewayWanted(run: GatewayRun, profile: string): Promise<boolean> {
-  if (stoppedGateways.has(profile)) return false;
-  if (pausedGateways.has(profile)) return true;
+  if (gatewayWish(profile) === undefined && (await showsWish(run, profile))) noteWish(profile, 'wanted');
+  return gatewayWish(profile) === 'wanted';
+}
+
+/** Whether it runs, or would run if it hadn't crashed or gone down with the computer. */
+async function showsWish(run: GatewayRun, profile: string): Promise<boolean> {
   try {
     const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
     // A stop takes the owner's record away. A copied profile brings the record of another one's gateway.
@@ -44,6 +51,7 @@ export async function prepareGatewayVacancy(
   { isPortSettled = false } = {},
 ): Promise<GatewayOwnershipResult> {
   if (!(await retirementLauncherExited(run, profile))) return refused('owner-unknown');
+  await isGatewayWanted(run, profile);
   const recorded = await lookAtRecordedGateway(run.probe, profile);
   if (recorded.state === 'gone') removeGatewayPidCas(recorded.entry);
 

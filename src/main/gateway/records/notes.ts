@@ -1,68 +1,100 @@
 /**
- * What must still be known of gateways after this run was killed, since they outlive it. Each list has a file of its own in
- * the data root.
+ * What is to become of each gateway, which no process tells: one record in the data root, since gateways outlive a run of the
+ * application. Nobody notes there that one was ended.
  */
 import { join } from 'node:path';
 import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
+import { fieldsOf, listOf } from '../../../shared/record.ts';
 import { enginePaths, isValidProfileName, profileExists } from '../../profile-paths/index.ts';
-import { safeWriteFile } from '../../shared-files/index.ts';
+import { parseJson, safeWriteFile } from '../../shared-files/index.ts';
 
-function createList(name: string) {
-  const file = () => join(enginePaths.OSTREL_HOME, name);
+/** "stopped" is the user's word alone, and only the user takes it back. */
+type GatewayWish = 'wanted' | 'stopped';
 
-  function read(): string[] {
-    try {
-      const listed: unknown[] = JSON.parse(textWhenFree(file()));
-      return listed.filter(isValidProfileName) as string[];
-    } catch {
-      return []; // there is none yet
-    }
-  }
-
-  function write(profiles: string[]): void {
-    try {
-      if (profiles.length > 0) safeWriteFile(file(), JSON.stringify(profiles));
-      else removeWhenFree(file());
-    } catch (error) {
-      console.warn(`[gateway] ${name} is not on the disk:`, error);
-    }
-  }
-
-  return {
-    all: () => read().filter(profileExists),
-    has: (profile: string) => read().includes(profile),
-    add(profile: string): void {
-      const listed = read();
-      if (!listed.includes(profile)) write([...listed, profile]);
-    },
-    remove(profile: string): void {
-      const listed = read();
-      if (listed.includes(profile)) write(listed.filter((other) => other !== profile));
-    },
-  };
+interface GatewayNote {
+  /** Nothing while nobody has said anything. */
+  wish?: GatewayWish | undefined;
+  /** It runs on earlier settings than the saved ones. */
+  isOutdated?: true | undefined;
 }
 
-/** They ran, and the application owes them a start: their messengers and schedules are silent. */
-export const pausedGateways = createList('.paused-gateways.json');
+type Notes = Record<string, GatewayNote>;
 
-/** Their user has stopped them, and only the user starts them again. */
-export const stoppedGateways = createList('.stopped-gateways.json');
+const notesFile = () => join(enginePaths.OSTREL_HOME, 'desktop-gateways.json');
+
+/** Earlier versions had a file for each; what stands in the later ones counts. */
+const FORMER_LISTS: [name: string, note: GatewayNote][] = [
+  ['.paused-gateways.json', { wish: 'wanted' }],
+  ['.stopped-gateways.json', { wish: 'stopped' }],
+  ['.outdated-gateways.json', { isOutdated: true }],
+];
+
+/** What a full disk didn't take. */
+let unwritten: { file: string; notes: Notes } | undefined;
+
+function contentOf(file: string): unknown {
+  try {
+    return parseJson(textWhenFree(file));
+  } catch {
+    return undefined; // there is none yet
+  }
+}
+
+function read(): Notes {
+  const file = notesFile();
+  if (unwritten?.file === file) return unwritten.notes;
+  const content = contentOf(file);
+  return content === undefined ? formerNotes() : (fieldsOf(content) as Notes);
+}
+
+function formerNotes(): Notes {
+  const notes: Notes = {};
+  for (const [name, note] of FORMER_LISTS) {
+    for (const profile of listOf(contentOf(join(enginePaths.OSTREL_HOME, name))).filter(isValidProfileName))
+      notes[profile] = { ...notes[profile], ...note };
+  }
+  return notes;
+}
+
+/** Whether it is on the disk. It holds in any case, for as long as this run lives. */
+function write(notes: Notes): boolean {
+  const file = notesFile();
+  try {
+    safeWriteFile(file, JSON.stringify(notes));
+    unwritten = undefined;
+    for (const [name] of FORMER_LISTS) removeWhenFree(join(enginePaths.OSTREL_HOME, name));
+    return true;
+  } catch (error) {
+    console.warn('[gateway] what is to become of the gateways is not on the disk:', error);
+    unwritten = { file, notes };
+    return false;
+  }
+}
+
+function note(profile: string, change: GatewayNote): void {
+  const notes = read();
+  const { wish, isOutdated } = notes[profile] ?? {};
+  const changed = { wish, isOutdated, ...change };
+  if (changed.wish !== wish || changed.isOutdated !== isOutdated) write({ ...notes, [profile]: changed });
+}
+
+/** A full disk takes no note, and no gateway could be started on it. */
+export const canNote = (): boolean => write(read());
+
+export const gatewayWish = (profile: string): GatewayWish | undefined => read()[profile]?.wish;
+
+export const noteWish = (profile: string, wish: GatewayWish | undefined): void => note(profile, { wish });
 
 /** Their settings have changed since they were started, so they are renewed once they are idle. */
-export const outdatedGateways = createList('.outdated-gateways.json');
-
-/** For whoever is about to end a gateway, or finds that it went down. */
-export function oweGateway(profile: string): void {
-  if (!stoppedGateways.has(profile)) pausedGateways.add(profile);
-}
-
-/** The user wants it to run: should it not come up now, the application tries again. */
-export function wantGateway(profile: string): void {
-  stoppedGateways.remove(profile);
-  pausedGateways.add(profile);
-}
+export const outdatedGateways = {
+  all: () => Object.keys(read()).filter((profile) => outdatedGateways.has(profile) && profileExists(profile)),
+  has: (profile: string) => read()[profile]?.isOutdated === true,
+  add: (profile: string) => note(profile, { isOutdated: true }),
+  remove: (profile: string) => note(profile, { isOutdated: undefined }),
+};
 
 /** For a profile that is deleted: another one may get its name. */
 export function forgetGatewayNotes(profile: string): void {
-  for (const list of [pausedGateways, stoppedGateways, outdatedGateways]) list.remove(profile);
+  const { [profile]: forgotten, ...others } = read();
+  if (forgotten) write(others);
 }

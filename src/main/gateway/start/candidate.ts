@@ -14,16 +14,30 @@ import { canSpawnGateway, getGatewaySpawnError } from '../command.ts';
 import { requireInstalledOrgGatewayCapability } from '../org-capability.ts';
 import { candidateMatchesGateway } from '../ownership/candidate.ts';
 import { inspectGatewayOwnership } from '../ownership/inspect.ts';
-import { removeCurrentGatewayOwnerSidecar, reserveGateway } from '../ownership/owner.ts';
+import {
+  recordGatewayOwnerRuntimeIdentity,
+  removeCurrentGatewayOwnerSidecar,
+  reserveGateway,
+} from '../ownership/owner.ts';
 import { isGatewayRunning, prepareGatewayVacancy } from '../ownership/vacancy.ts';
 import { getProfilePort } from '../ports.ts';
-import { outdatedGateways, stoppedGateways } from '../records/notes.ts';
+import { gatewayWish, outdatedGateways } from '../records/notes.ts';
+import { NOT_STARTED_YET } from '../records/owner-sidecar.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
 import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
 import { settlePort } from './port.ts';
 
 /** With a `candidate`, a process was started and has yet to prove itself. */
 export type InitiatedStart = GatewayStartResult & { candidate?: GatewayChild };
+
+export interface StartTerms {
+  /** Of whoever is changing the profile's engine, and starts its gateway meanwhile. */
+  lease?: RuntimeTransitionLease | null;
+  /** For a start that nobody has asked for. It ends for whoever wants all gateways at rest, and once this answers true. */
+  givesWay?(): boolean;
+  /** One of several tries: a vault may ask for its password each time. */
+  reusesSecrets?: boolean;
+}
 
 export const failedStart = (error: string, more: Partial<GatewayStartResult> = {}): GatewayStartResult => ({
   success: false,
@@ -36,9 +50,9 @@ export const failedStart = (error: string, more: Partial<GatewayStartResult> = {
 export async function startGatewayCandidateDetailed(
   run: GatewayRun,
   profile: string,
-  lease?: RuntimeTransitionLease | null,
+  terms: StartTerms,
 ): Promise<InitiatedStart> {
-  const early = refusal(profile, lease);
+  const early = refusal(run, profile, terms);
   if (early) return early;
   run.availability.ensureInitialized();
 
@@ -53,7 +67,7 @@ export async function startGatewayCandidateDetailed(
   const adopted = (await isGatewayRunning(run, profile)) && (await adoptRunning(run, profile, orgPays));
   if (adopted) return adopted;
 
-  if (stoppedGateways.has(profile)) return failedStart('gateway-stopped');
+  if (gatewayWish(profile) === 'stopped') return failedStart('gateway-stopped');
   if (!canSpawnGateway()) return failedStart(getGatewaySpawnError() ?? '');
   // Preparing writes into the profile's home, and would bring a deleted profile back.
   if (!profileExists(profile)) return failedStart('profile-not-found');
@@ -64,7 +78,7 @@ export async function startGatewayCandidateDetailed(
   }
   let started: InitiatedStart | undefined;
   try {
-    started = await startProcess(run, profile, orgPays, lease);
+    started = await startProcess(run, profile, orgPays, terms);
     return started;
   } finally {
     if (!started?.success) removeCurrentGatewayOwnerSidecar(run, profile, undefined);
@@ -84,12 +98,14 @@ async function startProcess(
   run: GatewayRun,
   profile: string,
   orgPays: boolean,
-  lease?: RuntimeTransitionLease | null,
+  terms: StartTerms,
 ): Promise<InitiatedStart> {
   outdatedGateways.remove(profile); // before its settings are read: what changes from now on counts again
-  const snapshot = await prepareGatewaySpawn(run, profile);
-  const late = refusal(profile, lease);
+  const snapshot = await prepareGatewaySpawn(run, profile, terms.reusesSecrets);
+  const late = refusal(run, profile, terms);
   if (late) return late;
+  // This run may end before the gateway answers, and the next one is to know what it was given.
+  recordGatewayOwnerRuntimeIdentity(run, profile, NOT_STARTED_YET.pid, snapshot);
   const logPath = gatewayLogPath(profile);
   let candidate: GatewayChild;
   try {
@@ -107,12 +123,16 @@ async function startProcess(
 export const isHeldByAnother = (profile: string, lease?: RuntimeTransitionLease | null) =>
   isProfileRuntimeTransitioning(profile) && !ownsProfileRuntimeTransition(lease, profile);
 
+/** Whether a start ends for something that matters more. Asked until its gateway answers. */
+export const isGivenUp = (run: GatewayRun, { givesWay }: StartTerms): boolean =>
+  // It would outlive the root that is being left, with that root's credentials; or hold up the computer's end.
+  isRelaunchPending() || run.isShutDown() || (givesWay !== undefined && (run.restWanted > 0 || givesWay()));
+
 /** Asked again after the waits. */
-function refusal(profile: string, lease?: RuntimeTransitionLease | null): GatewayStartResult | undefined {
-  // It would outlive the root that is being left, with that root's credentials; or the engine that is being replaced.
-  if (isRelaunchPending() || isBackendUpdateInFlight()) return failedStart(MODEL_ENVIRONMENT_TRANSITIONING);
+function refusal(run: GatewayRun, profile: string, terms: StartTerms): GatewayStartResult | undefined {
+  if (isGivenUp(run, terms) || isBackendUpdateInFlight()) return failedStart(MODEL_ENVIRONMENT_TRANSITIONING);
   if (!isRemoteMode())
-    return isHeldByAnother(profile, lease) ? failedStart(MODEL_ENVIRONMENT_TRANSITIONING) : undefined;
+    return isHeldByAnother(profile, terms.lease) ? failedStart(MODEL_ENVIRONMENT_TRANSITIONING) : undefined;
   console.warn('[gateway] startGateway() called in remote/SSH mode — refusing local spawn');
   return failedStart(
     'The local gateway can only be started in local mode. Switch to local mode, or start the gateway on the remote Quorvel host.',

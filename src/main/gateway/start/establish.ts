@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { GatewayOwnershipCode, GatewayStartResult } from '../../../shared/engine/gateway.ts';
-import { isRelaunchPending } from '../../accounts/index.ts';
 import { backendUpdateGeneration, isBackendUpdateInFlight, setBackendSelfCheck } from '../../engine-state/index.ts';
 import { endProcessTrees } from '../../processes/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
@@ -13,7 +12,7 @@ import { getProfilePort } from '../ports.ts';
 import { removeGatewayPidCas } from '../records/swap.ts';
 import { type GatewayChild, type GatewayRun, isChildProcessAlive } from '../run.ts';
 import { forgetGatewayChild, gatewayLogPath } from '../spawn.ts';
-import { failedStart } from './candidate.ts';
+import { failedStart, isGivenUp, type StartTerms } from './candidate.ts';
 
 export interface Patience {
   timeoutMs: number;
@@ -36,12 +35,13 @@ export async function establishGatewayStartCandidate(
   profile: string,
   candidate: GatewayChild,
   patience: Patience,
+  terms: StartTerms,
 ): Promise<GatewayStartResult> {
   const generation = backendUpdateGeneration();
   const sameEngine = captureRootLease(() => isBackendUpdateInFlight() || backendUpdateGeneration() !== generation);
   let result: GatewayStartResult | undefined;
   try {
-    result = await awaitCandidate(run, profile, candidate, patience);
+    result = await awaitCandidate(run, profile, candidate, patience, terms);
   } finally {
     if (!result?.success) await run.inTurn(profile, () => cleanupGatewayStartCandidate(run, profile, candidate));
   }
@@ -58,6 +58,7 @@ async function awaitCandidate(
   profile: string,
   candidate: GatewayChild,
   { timeoutMs, pollMs }: Patience,
+  terms: StartTerms,
 ): Promise<GatewayStartResult> {
   const drifted = (error: string) => failedStart(error, { code: 'ownership-drift' });
   if (!candidate.proc.pid) return drifted('Gateway start did not create an identifiable candidate process');
@@ -67,7 +68,7 @@ async function awaitCandidate(
 
   const deadline = performance.now() + timeoutMs;
   let code: GatewayOwnershipCode = 'not-running';
-  while (performance.now() < deadline && isChildProcessAlive(candidate.proc) && !isRelaunchPending()) {
+  while (performance.now() < deadline && isChildProcessAlive(candidate.proc) && !isGivenUp(run, terms)) {
     const ownership = await inspect({ allowAdoption: true });
     code = ownership.code;
     if (!ownership.controllable && !STILL_COMING.includes(code)) break;
@@ -92,6 +93,7 @@ async function awaitCandidate(
 /** By force if need be: a process that never wrote its record could not be found again by any later stop. */
 async function cleanupGatewayStartCandidate(run: GatewayRun, profile: string, candidate: GatewayChild): Promise<void> {
   const { proc, boundRuntime } = candidate;
+  run.endedHere.add(profile);
   await endProcessTrees(
     () => (isChildProcessAlive(proc) ? [proc.pid] : []),
     () => void (isChildProcessAlive(proc) && proc.kill()),

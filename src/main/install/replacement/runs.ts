@@ -118,7 +118,6 @@ async function replaceBackend(
     markBackendUpdateInFlight(false);
     // Also for an old engine that came back: its preparation was cancelled above.
     if (!signal.aborted) prepareLocalSpeech();
-    await runtimes.resumeGateways();
   }
 }
 

@@ -21,9 +21,8 @@ export interface EngineRuntimes {
   startAfterReplacement: StartAfterReplacement;
   /** The profiles that have a gateway, or a record of one. `complete` is false when some couldn't be looked at. */
   gatewayProfiles(): { profiles: string[]; complete: boolean };
+  /** It comes back by itself once nobody holds its profile or the engine. */
   stopGateway(profile: string): Promise<StopResult>;
-  /** Brings back those that were stopped for work of the application's own. */
-  resumeGateways(): Promise<unknown>;
 }
 
 /**

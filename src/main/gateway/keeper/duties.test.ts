@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { createDuties, type Duty } from './duties.ts';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const FAILURE = { success: false, running: false, error: 'exited' };
+
+/** A world in which gateways start, hang, break and are ended, and a keeper that goes by the rules alone. */
+function world() {
+  const duties = createDuties();
+  const wanted: string[] = [];
+  const up = new Set<string>();
+  /** Their starts fail after so long. */
+  const broken = new Map<string, number>();
+  const held = new Set<string>();
+  const log: string[] = [];
+  let now = 0;
+  let start: { duty: Duty; began: number } | undefined;
+
+  function goOn({ duty, began }: NonNullable<typeof start>): void {
+    const [took, failsAfter] = [now - began, broken.get(duty.profile)];
+    if (failsAfter === undefined) {
+      up.add(duty.profile);
+      duties.done(duty);
+    } else if (took >= Math.min(failsAfter, duties.patience(duty))) duties.failed(duty, FAILURE, now);
+    else if (!duties.givesWay(duty, free())) return;
+    start = undefined;
+  }
+  const free = () => duties.due(now).filter(({ profile }) => !held.has(profile));
+
+  /** Lets time pass; `happens` says what else comes to pass in a second. */
+  function pass(time: number, happens: (second: number) => void = () => {}): void {
+    for (const end = now + time; now < end; now += SECOND) {
+      happens(now / SECOND);
+      const down = wanted.filter((it) => !up.has(it) && it !== start?.duty.profile);
+      if (duties.untilLook(now) === 0) duties.looked(down, now);
+      if (start) goOn(start);
+      const [duty] = free();
+      if (start || !duty) continue;
+      start = { duty, began: now };
+      log.push(`${now / SECOND} ${duty.profile}`);
+    }
+  }
+  return { duties, up, broken, held, wanted, log, pass, now: () => now };
+}
+
+test('what went down with the computer comes up at once, one after the other; later, what two looks found down', () => {
+  const { wanted, up, log, pass } = world();
+  wanted.push('a', 'b', 'c');
+  pass(10 * SECOND);
+  expect(log).toEqual(['0 a', '1 b', '2 c']);
+  up.delete('b'); // crashed
+  pass(2 * MINUTE, (second) => {
+    if (second === 60) up.delete('c'); // the engine's own restart
+    if (second === 65) up.add('c');
+  });
+  expect(log.slice(3)).toEqual(['80 b']);
+});
+
+test('one that can’t start is tried ever more rarely, holds up no other, and at once when something was mended', () => {
+  const { duties, wanted, broken, log, pass, now } = world();
+  wanted.push('broken');
+  broken.set('broken', SECOND);
+  pass(3 * 60 * MINUTE);
+  const moments = log.map((line) => Number(line.split(' ')[0]));
+  const pauses = moments.slice(1).map((moment, index) => moment - (moments[index] ?? 0) - 1);
+  expect(pauses.slice(0, 5)).toEqual([5, 10, 20, 40, 80]);
+  expect(Math.max(...pauses)).toBe(30 * 60);
+  expect(duties.failureOf('broken')).toBe(FAILURE);
+
+  broken.delete('broken');
+  duties.hurry(now(), 'other');
+  expect(duties.due(now())).toEqual([]);
+  duties.hurry(now(), 'broken');
+  pass(10 * SECOND);
+  expect([duties.failureOf('broken'), duties.has('broken')]).toEqual([undefined, false]);
+});
+
+test('whatever happens in whatever order, within two minutes all run that can', () => {
+  for (let seed = 1; seed <= 300; seed += 1) {
+    let state = seed;
+    const random = (below: number) => {
+      state = (state * 48_271) % 2_147_483_647;
+      return state % below;
+    };
+    const { duties, wanted, up, broken, held, log, pass, now } = world();
+    wanted.push('a', 'b', 'c', 'd', 'e');
+    const any = () => wanted[random(5)] ?? 'a';
+    pass(10 * MINUTE, () => {
+      const [profile, event] = [any(), random(60)];
+      if (event === 0) up.delete(profile); // a crash, of which only a look tells
+      if (event === 1 && up.delete(profile)) duties.add(profile, now()); // an end of the application's own
+      if (event === 2) held.add(profile);
+      if (event === 3) held.delete(profile);
+      if (event === 4 && broken.size === 0 && !up.has(profile)) broken.set(profile, 200 * SECOND); // it hangs
+      if (event === 5) broken.clear();
+    });
+    held.clear();
+    pass(2 * MINUTE);
+    const missing = wanted.filter((it) => !up.has(it) && !duties.failureOf(it));
+    expect(missing, `seed ${seed}: ${log.slice(-9)}`).toEqual([]);
+  }
+});

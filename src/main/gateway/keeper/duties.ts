@@ -1,0 +1,97 @@
+/** When the keeper starts which gateway: its rules alone, without a clock of their own. All moments are in milliseconds. */
+import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
+
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 30 * 60_000;
+/** A start that is given up has read the disk; the next one gets further, and longer. */
+const FIRST_PATIENCE_MS = 30_000;
+const LONGEST_PATIENCE_MS = 120_000;
+const LOOK_MS = 60_000;
+/** The engine's own restart leaves a gateway down for a moment. */
+const SECOND_LOOK_MS = 20_000;
+/** Whoever holds a profile doesn't tell when it lets go. */
+const HELD_MS = 250;
+
+/** A gateway that is to run, and may be down. */
+export interface Duty {
+  readonly profile: string;
+  /** From then on it may be started. */
+  due: number;
+  failures: number;
+  /** Why its last start came to nothing. */
+  failure?: GatewayStartResult;
+}
+
+export function createDuties() {
+  const duties = new Map<string, Duty>();
+  let suspects: string[] = [];
+  let isFirstLook = true;
+  let nextLook = Number.NEGATIVE_INFINITY;
+  /** Whoever ends a gateway on its way up may be removing the program, and isn't to meet the next one. */
+  let quietUntil = Number.NEGATIVE_INFINITY;
+
+  /** It is to run, and may have just been ended. */
+  function add(profile: string, now: number): void {
+    duties.set(profile, { profile, due: now, failures: 0 });
+  }
+
+  return {
+    add,
+    /** For a profile that is deleted. */
+    forget: (profile: string) => void duties.delete(profile),
+    failureOf: (profile: string) => duties.get(profile)?.failure,
+    has: (profile: string) => duties.has(profile),
+
+    /** What has kept it down may be mended. Without a profile, that goes for all. */
+    hurry(now: number, profile?: string): void {
+      for (const duty of duties.values())
+        if (duty.failures > 0 && (profile ?? duty.profile) === duty.profile) add(duty.profile, now);
+    },
+
+    untilLook: (now: number) => Math.max(nextLook - now, 0),
+    isFirstLook: () => isFirstLook,
+    /**
+     * Only what was down at two looks in a row counts; at the first look of all, what went down with the computer. Of the
+     * `doubtful`, the last run may have left a process on its way up.
+     */
+    looked(down: readonly string[], now: number, doubtful: readonly string[] = []): void {
+      const isProved = (profile: string) => suspects.includes(profile) || (isFirstLook && !doubtful.includes(profile));
+      for (const profile of down) if (isProved(profile) && !duties.has(profile)) add(profile, now);
+      isFirstLook = false;
+      suspects = down.filter((profile) => !duties.has(profile));
+      nextLook = now + (suspects.length > 0 ? SECOND_LOOK_MS : LOOK_MS);
+    },
+
+    /** Those that may be started now. One that has failed before stands behind the others. */
+    due(now: number): Duty[] {
+      const order = ({ failures, due }: Duty) => (failures > 0 ? now : 0) + due;
+      const due = [...duties.values()].filter((it) => it.due <= now && quietUntil <= now);
+      return due.sort((one, other) => order(one) - order(other));
+    },
+
+    /** Those that have never failed: the end of the application takes them along. */
+    fresh: (): Duty[] => [...duties.values()].filter(({ failures }) => failures === 0),
+
+    /** A further try of one that hangs isn't to hold up the others. */
+    givesWay: (duty: Duty, others: readonly Duty[]) =>
+      duty.failures > 0 && others.some(({ failures }) => failures === 0),
+    patience: ({ failures }: Duty) => Math.min(FIRST_PATIENCE_MS * 2 ** failures, LONGEST_PATIENCE_MS),
+
+    /** It runs, or isn't wanted any more. What has been asked since stays. */
+    done(duty: Duty): void {
+      if (duties.get(duty.profile) === duty) duties.delete(duty.profile);
+    },
+    failed(duty: Duty, failure: GatewayStartResult, now: number): void {
+      duty.failures += 1;
+      duty.failure = failure;
+      duty.due = now + Math.min(FIRST_PAUSE_MS * 2 ** (duty.failures - 1), LONGEST_PAUSE_MS);
+      quietUntil = now + FIRST_PAUSE_MS;
+    },
+
+    /** For how long nothing can be started. */
+    pause(now: number): number {
+      const moments = [...duties.values()].map(({ due }) => Math.max(due, quietUntil));
+      return Math.max(Math.min(...moments, now + LOOK_MS) - now, HELD_MS);
+    },
+  };
+}

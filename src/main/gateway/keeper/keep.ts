@@ -1,0 +1,171 @@
+/** The keeper: it alone brings back gateways that are to run and are down, whatever has ended them. */
+import { existsSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import { accountTransitionBlocked, isRelaunchPending } from '../../accounts/index.ts';
+import {
+  backendUpdateGeneration,
+  isBackendUpdateInFlight,
+  isProfileRuntimeTransitioning,
+  isRemoteMode,
+} from '../../engine-state/index.ts';
+import { profileExists } from '../../profile-paths/index.ts';
+import { gatewaySettings, isReserved } from '../ownership/owner.ts';
+import { isGatewayRunning, isGatewayWanted } from '../ownership/vacancy.ts';
+import { isStartPending, listLocalGatewayProfiles, whenGatewaysGiveWay } from '../profiles.ts';
+import { gatewayWish, noteWish } from '../records/notes.ts';
+import { queueGatewayStop } from '../restart.ts';
+import { type GatewayRun, messageOf } from '../run.ts';
+import { isStoppedElsewhere } from '../standing.ts';
+import { failedStart, startGatewayCandidateDetailed, startGatewayDetailed } from '../start/index.ts';
+import type { Duty } from './duties.ts';
+import { tellAwaiting } from './wake.ts';
+
+const POLL_MS = 100;
+const HELD_MS = 250;
+/** While an engine elsewhere is connected. */
+const AWAY_MS = 5000;
+const QUIT_PATIENCE_MS = 10_000;
+
+const now = () => performance.now();
+
+/** Also false once Quorvel's own program is gone: the package's removal ends the gateways, perhaps while Quorvel is open. */
+const isHere = () => !isRemoteMode() && existsSync(process.execPath);
+
+/** Of the root's locks only this one: a sign-out holds another while it waits for the gateways. */
+const mayStartAny = (run: GatewayRun) =>
+  run.restWanted === 0 && !run.isShutDown() && !accountTransitionBlocked() && !isBackendUpdateInFlight() && isHere();
+
+/** A restart that waits for the keeper isn't waited for in turn. */
+const mayStart = (run: GatewayRun, { profile }: Duty) =>
+  mayStartAny(run) &&
+  profileExists(profile) &&
+  !isProfileRuntimeTransitioning(profile) &&
+  (!run.gatewayRestartByProfile.has(profile) || run.awaited.has(profile));
+
+/** Once for each run of the application, and for as long as that lives. Never rejects. */
+export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): Promise<void> {
+  run.isShutDown = isShutDown;
+  void lookAgainAndAgain(run);
+  let engine = backendUpdateGeneration();
+  const next = () => run.duties.due(now()).find((duty) => mayStart(run, duty));
+
+  /** Answers for how long there is nothing to do. */
+  async function turn(): Promise<number> {
+    if (engine !== backendUpdateGeneration()) run.duties.hurry(now());
+    engine = backendUpdateGeneration();
+    const duty = next();
+    if (duty) {
+      await bringBack(run, duty).catch((error) => run.duties.failed(duty, failedStart(messageOf(error)), now()));
+    }
+    for (const profile of run.awaited.keys())
+      if (!mayStartAny(run) || !profileExists(profile)) tellAwaiting(run, profile, false);
+    if (next()) return 0;
+    return isHere() ? run.duties.pause(now()) : AWAY_MS;
+  }
+
+  while (!run.isLeft) {
+    const pause = await turn().catch((error) => {
+      console.error('[gateway] the keeper was held up:', messageOf(error));
+      return AWAY_MS;
+    });
+    if (!run.isLeft && pause > 0) await restFor(run, pause);
+  }
+}
+
+/** Until then, or until somebody calls. */
+function restFor(run: GatewayRun, pause: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, pause).unref();
+    run.keeperCalled = () => {
+      clearTimeout(timer);
+      resolve();
+    };
+  });
+}
+
+/** Beside the starts, of which one may hang. */
+async function lookAgainAndAgain(run: GatewayRun): Promise<void> {
+  while (!run.isLeft) {
+    if (mayStartAny(run)) await look(run);
+    await wait(Math.max(run.duties.untilLook(now()), HELD_MS), undefined, { ref: false });
+  }
+}
+
+async function look(run: GatewayRun): Promise<void> {
+  const down: string[] = [];
+  for (const profile of listLocalGatewayProfiles(run, false, () => {})) {
+    try {
+      if (isStartPending(run, profile)) continue;
+      if (gatewayWish(profile) === 'stopped') await settleStop(run, profile);
+      else if (await isDown(run, profile)) down.push(profile);
+    } catch (error) {
+      console.warn('[gateway] not looked at:', profile, messageOf(error));
+    }
+  }
+  run.duties.looked(down, now(), down.filter(isReserved));
+  run.keeperCalled();
+}
+
+const isDown = async (run: GatewayRun, profile: string) =>
+  (await isGatewayWanted(run, profile)) && !(await isGatewayRunning(run, profile)) && !isStoppedElsewhere(run, profile);
+
+/** One that runs all the same: a run was killed before it had ended it, or somebody else has started another one. */
+async function settleStop(run: GatewayRun, profile: string): Promise<void> {
+  if (!(await isGatewayRunning(run, profile))) return;
+  if (gatewaySettings(profile))
+    void queueGatewayStop(run, profile); // perhaps behind a restart that waits for the keeper
+  else noteWish(profile, undefined);
+}
+
+async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
+  const { profile } = duty;
+  const underWay = run.gatewayStartByProfile.get(profile);
+  // The process of that start may just have been ended: only its success counts.
+  if (underWay && !(await underWay.outcome.catch(() => undefined))?.success) return;
+
+  const isWanted = await isGatewayWanted(run, profile);
+  if (!isWanted || (await isGatewayRunning(run, profile))) {
+    run.duties.done(duty);
+    return tellAwaiting(run, profile, isWanted);
+  }
+  const givesWay = () =>
+    run.duties.givesWay(
+      duty,
+      run.duties.due(now()).filter((it) => mayStart(run, it)),
+    );
+  const terms = { givesWay, reusesSecrets: !run.awaited.has(profile) };
+  const result = await startGatewayDetailed(run, profile, run.duties.patience(duty), POLL_MS, terms).catch((error) =>
+    failedStart(messageOf(error)),
+  );
+  if (result.success || (await isGatewayRunning(run, profile))) run.duties.done(duty);
+  else if (mayStart(run, duty) && !givesWay()) run.duties.failed(duty, result, now());
+  tellAwaiting(run, profile, result.success);
+}
+
+/**
+ * For the end of the application. What the keeper was about to start is started, and its answer isn't waited for: it goes on
+ * by itself. In a root that is being left, or when the system ends everything, nothing is.
+ */
+export async function leaveGateways(run: GatewayRun): Promise<void> {
+  run.isLeft = true;
+  run.keeperCalled();
+  for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
+  const left = isRelaunchPending() || run.isShutDown() ? whenGatewaysGiveWay(run) : startWhatIsDue(run);
+  await Promise.race([left, wait(QUIT_PATIENCE_MS, undefined, { ref: false })]);
+}
+
+async function startWhatIsDue(run: GatewayRun): Promise<void> {
+  await run.gatewayRestartQueueTail; // it may have ended one already
+  await Promise.all(run.duties.fresh().map((duty) => startAndLeave(run, duty)));
+}
+
+async function startAndLeave(run: GatewayRun, duty: Duty): Promise<void> {
+  while (!mayStart(run, duty)) {
+    if (!isHere()) return;
+    await wait(POLL_MS);
+  }
+  await run.inTurn(duty.profile, async () => {
+    if ((await isGatewayWanted(run, duty.profile)) && !(await isGatewayRunning(run, duty.profile)))
+      await startGatewayCandidateDetailed(run, duty.profile, { reusesSecrets: true });
+  });
+}

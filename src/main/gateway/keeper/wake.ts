@@ -1,0 +1,40 @@
+/** How others tell the keeper of a gateway that is to run, and hear of its return. */
+import { setTimeout as wait } from 'node:timers/promises';
+import { gatewayWish, noteWish } from '../records/notes.ts';
+import type { GatewayRun } from '../run.ts';
+
+/** Whoever holds the keeper back may be waiting for the asker in turn. */
+const RETURN_PATIENCE_MS = 60_000;
+
+/** For whoever has just ended a gateway, or tried to. */
+export function callKeeper(run: GatewayRun, profile: string): void {
+  if (gatewayWish(profile) !== 'wanted') return;
+  run.duties.add(profile, performance.now());
+  run.keeperCalled();
+}
+
+/** It runs from now on, for as long as its user doesn't stop it. */
+export function wantGateway(run: GatewayRun, profile: string): void {
+  noteWish(profile, 'wanted');
+  callKeeper(run, profile);
+}
+
+/** For one that couldn't be started: what kept it down may be mended now. */
+export function retryGateway(run: GatewayRun, profile: string): void {
+  run.duties.hurry(performance.now(), profile);
+  run.keeperCalled();
+}
+
+/** Whether the keeper's next start of the gateway succeeds. */
+export async function whenBack(run: GatewayRun, profile: string): Promise<boolean> {
+  if (gatewayWish(profile) !== 'wanted') return false;
+  const back = run.awaited.get(profile) ?? Promise.withResolvers<boolean>();
+  run.awaited.set(profile, back);
+  callKeeper(run, profile);
+  return Promise.race([back.promise, wait(RETURN_PATIENCE_MS, false, { ref: false })]);
+}
+
+export function tellAwaiting(run: GatewayRun, profile: string, isBack: boolean): void {
+  run.awaited.get(profile)?.resolve(isBack);
+  run.awaited.delete(profile);
+}
