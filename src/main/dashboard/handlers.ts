@@ -3,7 +3,13 @@ import type { chatChannels } from '../../bridge/channels/chat.ts';
 import type { Handlers } from '../../bridge/index.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import { type ConnectionConfig, normalizeRemoteChatTransport } from '../../shared/engine/connection.ts';
-import { getConnectionConfig, resolveConnectionApiKeyUpdate, setConnectionConfig } from '../engine-files/index.ts';
+import { managedRelayEnv } from '../cloud/index.ts';
+import {
+  getConnectionConfig,
+  getModelConfig,
+  resolveConnectionApiKeyUpdate,
+  setConnectionConfig,
+} from '../engine-files/index.ts';
 import {
   isProfileRuntimeTransitioning,
   MODEL_ENVIRONMENT_TRANSITIONING,
@@ -42,9 +48,14 @@ export function createDashboardHandlers({
     'start-dashboard': async (profile, asked, storedSessionId) => {
       const id = storedSessionId?.trim();
       const stored = asked && id ? getSessionRouteRecord(id, profileOrActive(profile)) : null;
-      const override = asked && withStoredManagedRoute(normalizeOverride(asked), stored);
-      const current = captureRootLease(rootUnavailable);
       const key = profileOrActive(profile);
+      // A chat without a model of its own needs the relay's present token, too, if that is what the agent's model needs.
+      const override = asked
+        ? withStoredManagedRoute(normalizeOverride(asked), stored)
+        : managedRelayEnv(key)
+          ? getModelConfig(key)
+          : undefined;
+      const current = captureRootLease(rootUnavailable);
       // A message that is sent while the profile's model or keys change waits for that, and goes out after it.
       for (const end = Date.now() + SWITCH_WAIT_MS; ; ) {
         // Behind the change's own start in the queue, the refusal arrives when the change is just over.

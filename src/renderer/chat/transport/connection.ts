@@ -107,16 +107,18 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
    */
   async function askForServer(begun: object, purpose?: Purpose) {
     const { profile, connectionMode } = tab.options;
-    const start = (override?: ReturnType<typeof modelOverride>) =>
-      connectionMode === 'ssh' && purpose === 'follow' && tab.turns.preparing.length === 0
-        ? window.ostrelAPI.dashboardStatus(profile)
-        : window.ostrelAPI.startDashboard(profile, override, tab.conversation.storedId ?? undefined);
+    const isSending = () => tab.turns.preparing.length > 0;
+    const asItIs = () => window.ostrelAPI.dashboardStatus(profile);
     for (let isWaiting = false; ; isWaiting = true) {
-      const status = await start(modelOverride(tab));
+      const status =
+        connectionMode === 'ssh' && purpose === 'follow' && !isSending()
+          ? await asItIs()
+          : await window.ostrelAPI.startDashboard(profile, modelOverride(tab), tab.conversation.storedId ?? undefined);
       if (isWaiting) tab.options.setToolProgress(null);
       if (status.error !== SERVER_AT_WORK) return { status, servesRoute: true };
-      if (tab.turns.preparing.length === 0) return { status: await start(), servesRoute: false };
-      tab.options.setToolProgress(t('turns.waitsForServer'));
+      const present = isSending() ? undefined : await asItIs();
+      if (present?.running) return { status: present, servesRoute: false };
+      if (isSending()) tab.options.setToolProgress(t('turns.waitsForServer'));
       await pause(AT_WORK_PAUSE_MS);
       assertWanted(begun);
     }

@@ -141,18 +141,22 @@ test('whether the model takes images must be certain for an image, and only for 
   expect(engine.asked('prompt.submit')).toHaveLength(1);
 });
 
-test('a managed model whose engine has just started gets a second look', async () => {
+test.each([
+  ['has just started gets a second look', 'runtime-identity-unavailable', 1],
+  ['has the credentials of before is connected anew', 'runtime-identity-mismatch', 2],
+])('a managed model whose engine %s', async (_, code, connections) => {
   const managed = { provider: 'deepseek', route_kind: 'managed', credential_slot: 'deepseek', base_url: '' };
   const info = told(managed);
   engine.methods['session.create'] = () => ({ session_id: 'a1b2c3d4', stored_session_id: STORED_ID, info });
   engine.methods['session.route'] = () => info;
   const slots = { id: 'quorvel-managed-deepseek-zai', version: 1, slots: ['deepseek'] };
   engine.methods['runtime.capabilities'] = () => ({ desktop_contract: 7, managed: slots });
-  const evidence = vi.fn().mockResolvedValueOnce({ match: false, code: 'runtime-identity-unavailable' });
+  const evidence = vi.fn().mockResolvedValueOnce({ match: false, code });
   Object.assign(main, { getRuntimeRouteOwnershipEvidence: evidence.mockResolvedValue({ match: true }) });
   const chat = openPage({ provider: 'deepseek', baseUrl: '' });
   await chat.send('Hi');
   expect(evidence).toHaveBeenCalledTimes(2);
+  expect(main.startDashboard).toHaveBeenCalledTimes(connections);
   expect(engine.asked('prompt.submit')).toHaveLength(1);
 });
 

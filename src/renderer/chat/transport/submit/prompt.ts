@@ -13,6 +13,7 @@ import { leaveDeadLine } from '../dead-line.ts';
 import { handleEngineEvent } from '../events.ts';
 import { trimmedText } from '../payloads/text.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
+import { errorMessage } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
 import { mustLeaveSession, sessionBusy } from '../session/runtime.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
@@ -49,6 +50,9 @@ export async function submitPrompt(tab: Tab, connection: Connection, prompt: Pro
   try {
     await submitTo(client, tab, connection, prompt);
   } catch (error) {
+    // The server has credentials of before, and answers with them in another chat. A new connection waits for that.
+    const isOutdated = errorMessage(error) === 'runtime-identity-mismatch' && prompt.stage === 'preparing';
+    if (isOutdated && client === connection.client) connection.drop();
     const isStill = identity === tab.identity && options.profile === tab.options.profile && !connection.client;
     const isHere = options.connectionMode === 'local' && tab.options.connectionMode === 'local';
     const wasReplaced = isStill && isHere && !client.connected && prompt.stage === 'preparing';
