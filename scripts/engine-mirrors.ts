@@ -6,7 +6,7 @@
 import { once } from 'node:events';
 import { existsSync, rmSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { createServer, type Server } from 'node:http';
+import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,24 +16,31 @@ import { publishRelease } from './engine-publication.ts';
 import { readRelease } from './engine-release.ts';
 import { plazaFiles } from './plaza-shelf.ts';
 
+type Find = (path: string, address: string) => Promise<string | Buffer | undefined>;
+
 /** Answers what `find` has for a path, and fails for everything else. */
-async function serve(find: (path: string, address: string) => Promise<string | Buffer | undefined>) {
-  const server = createServer(async ({ url = '' }, response) => {
+const answering =
+  (find: Find, address: string): RequestListener =>
+  async ({ url = '' }, response) => {
     const content = await find(url, address).catch(console.error);
     response.writeHead(content ? 200 : 503).end(content ?? '');
-  });
+  };
+
+async function serve(find: Find) {
+  const server = createServer();
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address: string = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  server.on('request', answering(find, address));
   return { server, address };
 }
 
-/** Serves the skills in `shelf`. `base` is for `QUORVEL_PLAZA_BASE`. */
-export async function servePlaza(shelf?: string): Promise<{ server: Server; base: string }> {
-  const { server, address } = await serve(async (path, at) =>
-    (await plazaFiles(`${at}/second/plaza`, shelf)).get(path.replace('/second/plaza/', '')),
-  );
-  return { server, base: `${address}/second/plaza` };
-}
+const findInPlaza =
+  (shelf?: string): Find =>
+  async (path, at) =>
+    (await plazaFiles(`${at}/second/plaza`, shelf)).get(path.replace('/second/plaza/', ''));
+
+/** For a server at `address`, whose plaza has the skills in `shelf`. */
+export const answerPlaza = (address: string, shelf?: string): RequestListener => answering(findInPlaza(shelf), address);
 
 /** Serves this checkout's engine, and tells the build in `resources` where it is and what it must look like. `published` may hold `announcements.json` and `updates/`. */
 export async function serveMirrors(resources: string, published?: string): Promise<Server> {
@@ -43,7 +50,7 @@ export async function serveMirrors(resources: string, published?: string): Promi
     if (release) return readFile(join(engine, release));
     const [, name] = /^\/second\/(announcements\.json|updates\/\w[\w.+~-]*)$/.exec(path) ?? [];
     if (name) return published && existsSync(join(published, name)) ? readFile(join(published, name)) : undefined;
-    return (await plazaFiles(`${at}/second/plaza`)).get(path.replace('/second/plaza/', ''));
+    return findInPlaza()(path, at);
   });
   const remove = () => rmSync(engine, { recursive: true, force: true });
   server.once('close', remove);

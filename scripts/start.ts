@@ -7,12 +7,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { cpSync, existsSync, linkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { withCloud } from '../peers/cloud/checkout.ts';
 import { withPracticeModel, writeFirstConfig } from '../peers/model/checkout.ts';
-import { serveRegistry } from '../peers/registry/server.ts';
 import { OWNER_FILE } from '../src/main/roots/index.ts';
 import { buildApplication, dist, mainProcess, root } from './build.ts';
-import { serveMirrors, servePlaza } from './engine-mirrors.ts';
+import { serveMirrors } from './engine-mirrors.ts';
 
 /** The application runs under a name of its own: it knows other running instances by their executable. */
 export function namedRuntime(folder = dist): string {
@@ -43,9 +43,21 @@ function dataFolder(online: boolean): string {
 export const compileCache = join(root, 'node_modules/.cache/compiled');
 
 /** Passes on what the terminal or a process manager asks of us, and ends as the application does. */
-function follow(application: ChildProcess): void {
+function follow(application: ChildProcess, userData: string): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => application.kill(signal));
-  application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+  application.on('exit', (code, signal) => {
+    if (code === 0 && isEarlierOneOpen(userData))
+      console.log('It is the version from before your last change. Close it, and start again for this one.');
+    process.exit(code ?? (signal ? 1 : 0));
+  });
+}
+
+/** The socket is there as long as the application that made it. */
+function isEarlierOneOpen(userData: string): boolean {
+  const [opened, built] = [join(userData, 'instance.sock'), join(dist, 'built')].map((file) =>
+    statSync(file, { throwIfNoEntry: false }),
+  );
+  return !!opened && !!built && opened.mtimeMs < built.mtimeMs;
 }
 
 /**
@@ -67,11 +79,6 @@ if (import.meta.main) {
   const online = words.includes('--online');
   const application = await buildApplication(online ? 'online' : 'offline');
   if (online) (await serveMirrors(join(application, 'resources'))).unref();
-  const plaza = await servePlaza();
-  plaza.server.unref();
-  // A port of its own keeps its hosted server's address good tomorrow; another checkout may hold it.
-  const registry = await serveRegistry(24097).catch(() => serveRegistry());
-  registry.server.unref();
   const data = dataFolder(online);
   const cloud = online ? withCloud(join(data, 'cloud')) : undefined;
   const env = {
@@ -79,13 +86,12 @@ if (import.meta.main) {
     ...cloud?.env,
     QUORVEL_APPLICATION: application,
     NODE_COMPILE_CACHE: compileCache,
-    QUORVEL_PLAZA_BASE: process.env.QUORVEL_PLAZA_BASE || plaza.base,
-    QUORVEL_REGISTRY_URL: process.env.QUORVEL_REGISTRY_URL || registry.origin,
     OSTREL_HOME: process.env.OSTREL_HOME || join(data, 'home'),
     OSTREL_DESKTOP_USER_DATA_DIR: process.env.OSTREL_DESKTOP_USER_DATA_DIR || join(data, 'user'),
   };
   if (!words.includes('--version') && !words.includes('--no-practice-model')) await writeFirstConfig(env.OSTREL_HOME);
   const rest = words.filter((word) => word !== '--online' && word !== '--no-practice-model');
-  const command = [...withPracticeModel, ...(cloud?.words ?? []), ...mainProcess, ...rest];
-  follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }));
+  const withOffers = ['--import', pathToFileURL(join(import.meta.dirname, 'within-application.ts')).href];
+  const command = [...withPracticeModel, ...withOffers, ...(cloud?.words ?? []), ...mainProcess, ...rest];
+  follow(spawn(namedRuntime(), command, { env, stdio: 'inherit' }), env.OSTREL_DESKTOP_USER_DATA_DIR);
 }

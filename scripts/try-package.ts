@@ -95,7 +95,7 @@ async function tryPackage(): Promise<void> {
 }
 
 try {
-  await Promise.race([tryPackage(), interruption(values.update ? 30 : 15)]);
+  await Promise.race([tryPackage(), interruption(40)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the package, since ${error.message}`);
   else {

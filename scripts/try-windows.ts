@@ -80,7 +80,7 @@ async function runTests(windows: Windows, tests: string[]): Promise<void> {
 }
 
 try {
-  await Promise.race([tryWindows(), interruption(values.update ? 30 : 20)]);
+  await Promise.race([tryWindows(), interruption(40)]);
 } catch (error) {
   if (error instanceof NoTrial) console.warn(`SKIPPED: the trial of the Windows package, since ${error.message}`);
   else {

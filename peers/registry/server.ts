@@ -1,14 +1,15 @@
 /** Stands in for the public registry, on loopback. An unpackaged application finds it by `QUORVEL_REGISTRY_URL`. */
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createMcpServer } from '../mcp/server.ts';
 import { registryFiles } from './files.ts';
 
-/** `files` may be changed while it serves. */
-export async function serveRegistry(port = 0) {
+/** `origin` is where it will answer; `files` may be changed while it does. */
+export function createRegistry(origin: string) {
   const hosted = createMcpServer();
-  const server = createServer((request, response) => {
+  const files = registryFiles(origin);
+  const answer: RequestListener = (request, response) => {
     const { url = '' } = request;
     if (url === '/mcp') return hosted.emit('request', request, response);
     const tree = Object.keys(files).map((path) => ({ path, type: 'blob' }));
@@ -17,9 +18,15 @@ export async function serveRegistry(port = 0) {
     const found = lists[url] ?? files[url.replace(/^\/files\//, '')];
     if (!found) return response.writeHead(404).end();
     response.end(typeof found === 'string' || Buffer.isBuffer(found) ? found : JSON.stringify(found));
-  });
-  await once(server.listen(port, '127.0.0.1'), 'listening');
+  };
+  return { answer, files };
+}
+
+export async function serveRegistry() {
+  const server = createServer();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const files = registryFiles(origin);
+  const { answer, files } = createRegistry(origin);
+  server.on('request', answer);
   return { server, origin, files };
 }

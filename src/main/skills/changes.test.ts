@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { servePlaza } from '../../../scripts/engine-mirrors.ts';
+import { servePlaza } from '../../../scripts/plaza.fixture.ts';
 import type { PlazaEntry } from '../../shared/skills/records.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { enginePaths } from '../profile-paths/index.ts';

@@ -40,7 +40,7 @@ export function createApp(options: PlatformOptions, parts: AppParts): AppWithEve
   }
 
   function exit(code: number): never {
-    if (successor) startSuccessor(successor);
+    if (successor) startSuccessor(successor, options.packaged ? 'ignore' : 'inherit'); // a checkout's has a terminal
     process.exit(code);
   }
 

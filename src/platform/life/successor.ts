@@ -2,11 +2,11 @@ import { spawn } from 'node:child_process';
 
 const AFTER = 'QUORVEL_AFTER';
 
-/** Starts the same program again. It waits in `predecessorGone` until this process has ended. */
-export function startSuccessor(args: string[]): void {
+/** Starts the same program again. It waits in `predecessorGone` until this process has ended. `output`: to where ours goes. */
+export function startSuccessor(args: string[], output: 'ignore' | 'inherit'): void {
   spawn(process.execPath, [...process.execArgv, ...args], {
     detached: true,
-    stdio: ['pipe', 'ignore', 'ignore'],
+    stdio: ['pipe', output, output],
     env: { ...process.env, [AFTER]: '1' },
   }).unref();
 }

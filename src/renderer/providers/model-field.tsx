@@ -29,7 +29,9 @@ export function ModelField({ label, placeholder, value, onChange, query, help, e
   const [refreshToken, setRefreshToken] = useState(0);
   const enabled = query.enabled !== false && query.provider !== 'auto';
   const { models, freeModels, status } = useDiscoveredModels({ ...query, enabled, refreshToken });
-  const news = NEWS[status];
+  // Not an error: some providers take names that they don't list.
+  const isUnlisted = value !== '' && models.length > 0 && !models.includes(value);
+  const news = isUnlisted ? 'settings.notDiscovered' : NEWS[status];
   const free = new Set(freeModels);
   const refresh = (
     <IconButton

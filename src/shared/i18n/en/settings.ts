@@ -122,6 +122,7 @@ export const settingsEn = {
   discoveringModels: 'Loading available models…',
   discoveredCount: '{{count}} models available — start typing to filter',
   discoveredCount_one: '{{count}} model available',
+  notDiscovered: 'The provider doesn’t list a model of this name',
   intranet: settingsBoxEn,
   discoveryNoKey: "Set this provider's API key in .env to load the available model list",
   discoveryKeyRefused: 'The provider refused this key. Check it; you can still type a model name.',

@@ -119,6 +119,7 @@ export const settingsZh = {
   refreshModels: '刷新模型列表',
   discoveringModels: '正在加载可用模型…',
   discoveredCount: '有 {{count}} 个可用模型，输入即可筛选',
+  notDiscovered: '提供商的模型列表中没有这个名称',
   discoveryNoKey: '在 .env 中设置此提供商的 API 密钥后，即可加载可用模型列表',
   discoveryKeyRefused: '提供商拒绝了此密钥。请检查密钥；你仍可手动输入模型名称',
   discoveryError: '无法获取提供商的模型列表，你仍可手动输入模型名称',
