@@ -59,6 +59,8 @@ export type MaintenanceFailureCode =
   | 'backend-update-in-progress'
   | 'root-locked'
   | 'profile-busy'
+  /** It was written to after the user had agreed to its replacement. */
+  | 'newer-messages'
   | 'archive-unusable'
   /** The archive, or which agents there are, differs from what the user has agreed to. */
   | 'backup-changed'

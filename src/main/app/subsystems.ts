@@ -116,6 +116,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     rootUnavailable,
     runtimes,
     workOf: agentWork.workOf,
+    hasSentSince: outbox.hasSentSince,
     countUsageBefore: (profile, work) => boxes.countUsageBefore(profile, work),
     imported: backupImported,
   });

@@ -3,14 +3,19 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { type Packed, packedFiles, packTar } from '../../../scripts/pack.ts';
+import type { FromPage } from '../../bridge/index.ts';
+import type { Caller } from '../../platform/types.ts';
+import type { SentMessage } from '../../shared/chat/sent-message.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { wantGateway } from '../gateway/index.ts';
 import { createEngineStore } from '../history/engine-store.fixture.ts';
+import { createOutbox } from '../outbox/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
@@ -32,6 +37,7 @@ const parts = {
     stopGateway: clean,
   },
   workOf: async () => undefined,
+  hasSentSince: () => false,
   countUsageBefore: (_: string, work: () => Promise<unknown>) => work(),
 } as unknown as ImportParts;
 
@@ -151,6 +157,27 @@ test('an agent that works is refused with what it is at, and nothing of it is st
     failures: [{ agent: 'work', success: false, error: 'profile-busy', work: 'command' }],
   });
   expect(stopped.mock.calls).toEqual([['default'], ['default']]);
+});
+
+test('an agent that was written to while the backup was unpacked keeps what was said', async () => {
+  fill('then');
+  const backup = await runOstrelBackup();
+  const archive = backup.success ? backup.path : '';
+  fill('now');
+  const agreed = await questionOf(archive);
+  const { handlers, hasSentSince } = createOutbox();
+  const { fromPage } = handlers['keep-message'] as FromPage<[SentMessage], void>;
+  const send = (profile: string) =>
+    void fromPage({} as Caller, { id: profile, runId: 'r', profile, sessionId: null, sentAt: 1, text: 'Hello' });
+  send('default');
+  await wait(5);
+  const importing = runOstrelImport({ ...parts, hasSentSince }, () => true, archive, undefined, agreed);
+  send('work');
+  expect(await importing).toMatchObject({
+    agents: ['default'],
+    failures: [{ agent: 'work', error: 'newer-messages' }],
+  });
+  expect(Object.values(AGENTS).map(says)).toEqual([['then'], ['now']]);
 });
 
 test('a new agent has the files that were pasted into its chats, and nothing that the import left', async () => {

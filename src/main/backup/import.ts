@@ -26,6 +26,8 @@ export interface ImportParts {
   runtimes: EngineRuntimes;
   /** What the agent is at, also for others. */
   workOf(profile: string): Promise<AgentWork | undefined>;
+  /** Whether the user has written to the agent in the window. */
+  hasSentSince(profile: string, time: number): boolean;
   /** Counts the profile's usage so far; `work` then replaces its store. */
   countUsageBefore<T>(profile: string, work: () => Promise<T>): Promise<T>;
 }
@@ -67,6 +69,7 @@ export async function runOstrelImport(
   agreed: AgreedImport,
 ): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>> {
   const { brought, look } = createInventories();
+  const agreedAt = Date.now();
   const importAgreed = async (backup: UnpackedBackup) => {
     const { digest, replaced, added } = agreed;
     if (!isDeepStrictEqual(scopeOf(backup), { digest, replaced, added })) return failed('backup-changed');
@@ -77,7 +80,7 @@ export async function runOstrelImport(
     for (const agent of packed) {
       const isLink = profileExists(agent.profile) && !own.includes(agent.profile);
       const late = current() ? refusal() : failed('root-locked');
-      const failure = late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent));
+      const failure = late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent, agreedAt));
       if (failure) failures.push({ agent: agent.profile, ...failure });
       await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }
@@ -134,9 +137,10 @@ function scopeOf({ digest, profiles }: UnpackedBackup): AgreedImport {
 
 /** A present profile's server and gateway hold its store open, so they pause, unless the agent is at work. */
 async function importAgent(
-  { runtimes, workOf, countUsageBefore }: ImportParts,
+  { runtimes, workOf, hasSentSince, countUsageBefore }: ImportParts,
   current: RootLease,
   { profile, file }: PackedProfile,
+  agreedAt: number,
 ): Promise<MaintenanceFailure | undefined> {
   if (!profileExists(profile)) return addAgent(profile, file);
   const lease = beginProfileRuntimeTransition(profile);
@@ -146,6 +150,8 @@ async function importAgent(
     if (work) return { ...failed('profile-busy'), work };
     const stops = await Promise.all([runtimes.stopDashboards(profile), runtimes.stopGateway(profile)]);
     if (!stops.every(({ clean }) => clean)) return failed('profile-busy');
+    // Unpacking takes minutes, in which the user may have gone on; now nobody can any more.
+    if (hasSentSince(profile, agreedAt)) return failed('newer-messages');
     await settleHistory(); // what is still being written or erased was meant for the old store
     if (!current()) return failed('root-locked');
     closeDbConnection();

@@ -16,6 +16,8 @@ export function createOutbox() {
   const owners = new Map<string, Caller>();
   /** The engine that was connected at Enter. What becomes of a message may be learnt under another one. */
   const engines = new Map<string, string>();
+  /** When each agent of this computer was last written to. */
+  const lastSent = new Map<string, number>();
   let closed = false;
   /** Nothing until it is known when this process began, which is long before the first message. */
   let own: { owner?: ProcessMark } = {};
@@ -34,6 +36,7 @@ export function createOutbox() {
   function keep(message: SentMessage): void {
     const { id, runId, profile, sessionId, sentAt, text, prompt, place, choices, hasLeft, isBack } = message;
     const engine = engines.get(id) ?? enginePlaceOf(getConnectionConfig());
+    if (engine === 'local' && !engines.has(id)) lastSent.set(profile, Date.now());
     engines.set(id, engine);
     const optional = {
       ...(prompt !== undefined && { prompt }),
@@ -102,6 +105,8 @@ export function createOutbox() {
 
   return {
     handlers,
+    /** For whoever replaces the agent's conversations, which the user has agreed to at that time. */
+    hasSentSince: (profile: string, time: number) => (lastSent.get(profile) ?? 0) >= time,
     /** What came back into new chats, whose texts have gone along with the guest who wrote them: these, and their like. */
     forgetReturned(ids: readonly string[]): void {
       const engine = enginePlaceOf(getConnectionConfig());

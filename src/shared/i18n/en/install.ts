@@ -102,6 +102,8 @@ export const installEn = {
     'backend-update-in-progress': 'The engine is being updated. Try again when that has finished.',
     'root-locked': 'The workspace changed meanwhile. Try again.',
     'profile-busy': 'The profile could not be paused, so nothing was imported. Try again in a moment.',
+    'newer-messages':
+      'You have written to this profile since you agreed to the import, so it was left as it is. To replace it all the same, import again.',
     'archive-unusable': 'This file is no complete backup. Nothing was changed.',
     'backup-changed':
       'The file or the profiles here have changed since the question. Nothing was imported. Choose the file again.',

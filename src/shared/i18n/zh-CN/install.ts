@@ -87,6 +87,7 @@ export const installZh = {
     'backend-update-in-progress': '引擎正在更新，完成后请重试。',
     'root-locked': '数据空间在此期间发生了变化，请重试。',
     'profile-busy': '无法暂停档案，未导入任何内容。请稍后重试。',
+    'newer-messages': '在你确认导入之后，你又向该档案发送了消息，因此它保持原样。如仍要替换它，请重新导入。',
     'archive-unusable': '该文件不是完整的备份，未做任何更改。',
     'backup-changed': '在你确认期间，文件或本机的档案发生了变化，未导入任何内容。请重新选择文件。',
     'folder-shared': '它在本机的文件夹属于另一个档案。',
