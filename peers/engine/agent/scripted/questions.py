@@ -32,13 +32,23 @@ async def _clarify(turn, question, choices, patience=PATIENCE):
 
 @word("!approve")
 async def approve(turn, argument):
-    """`!approve:N` hides the command behind N lines; `!approve:two` asks for two commands at once."""
+    """`!approve:N` hides the command behind N lines; `!approve:two` asks for two commands at once, and `!approve:beside`
+    for one while a file is read."""
     lines = int(argument) if argument.isdigit() else 0
     command = "\n".join([*(f"echo {line}" for line in range(lines)), "rm -r build"])
     asked = [_approve(turn, "Deletes a folder", command, "The folder is gone.", "I leave the folder alone.")]
     if argument == "two":
         asked.append(_approve(turn, "Overwrites a branch", "git push --force", "All is pushed.", "I push nothing."))
+    if argument == "beside":
+        asked[0] = asyncio.ensure_future(asked[0])
+        asked.append(_read_beside(turn, asked[0]))
     await asyncio.gather(*asked)
+
+
+async def _read_beside(turn, step):
+    reading = turn.begin_tool("read_file", {"path": "a.txt"}, "a.txt")
+    await step
+    turn.end_tool(reading, "alpha")
 
 
 async def _approve(turn, description, command, done, refused):

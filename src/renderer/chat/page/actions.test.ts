@@ -282,10 +282,10 @@ test('on the legacy road a decision answers what is asked, and otherwise waits f
   expect([enqueueMessage.mock.calls, ends.length]).toEqual([[['/approve', []]], 1]);
 
   ask({ kind: 'approval', reason: 'Deletes' });
-  expect(legacy.view.get()).toMatchObject({ approval: { steps: [{ text: 'Deletes\nrm' }] }, questions: [] });
+  expect(legacy.view.get()).toMatchObject({ approval: { steps: [{ reason: 'Deletes', text: 'rm' }] }, questions: [] });
   respondClarify.mockResolvedValueOnce(false);
   await decide('approve');
-  expect([legacy.view.get().approval?.steps[0]?.text, read()]).toEqual(['Deletes\nrm', ['user Clean up ']]);
+  expect([legacy.view.get().approval?.steps[0]?.text, read()]).toEqual(['rm', ['user Clean up ']]);
   await decide('approve');
   expect([legacy.view.get().approval, read()]).toEqual([null, ['user Clean up ', 'user /approve ']]);
   expect([respondClarify.mock.calls.at(-1), ends.length]).toEqual([['q', 'once'], 1]);

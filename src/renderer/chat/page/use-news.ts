@@ -3,7 +3,7 @@ import { withoutMarkdown } from '../../../shared/markdown.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { type BubbleMessage, type ChatMessage, captionOf, isAside, isBubbleMessage } from '../rows/index.ts';
 import type { ChatTabs } from '../tabs/tabs.ts';
-import type { ApprovalRequest, AskedSecret } from '../transport/index.ts';
+import { type ApprovalRequest, type AskedSecret, wordsOfStep } from '../transport/index.ts';
 import type { ChatPage } from './page.ts';
 import { isInTurn, type Work } from './work.ts';
 
@@ -24,8 +24,7 @@ export function useNews({ transcript }: ChatPage, newsworthy: Newsworthy): void 
   const { t } = useI18n();
 
   function askedWords(): string {
-    if (approval)
-      return t('sessions.newsApproval', { text: beginning(approval.steps.map(({ text }) => text).join(' · ')) });
+    if (approval) return t('sessions.newsApproval', { text: beginning(approval.steps.map(wordsOfStep).join(' · ')) });
     if (secret)
       return [t(`chat.secret.${secret.kind}.title`), secret.variable, secret.prompt].filter(Boolean).join(' · ');
     const question = openQuestion(transcript.rows());

@@ -1,4 +1,4 @@
-import { useEffect, useId } from 'react';
+import { Fragment, type ReactNode, useEffect, useId } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { spelledOut } from '../../plain-signs.ts';
 import { Button, useEndMark, useSettled } from '../../ui/index.ts';
@@ -14,8 +14,33 @@ interface ApprovalProps {
   onDeny: () => Promise<unknown>;
 }
 
+function Steps({ steps, end }: Pick<ApprovalRequest, 'steps'> & { end: ReactNode }) {
+  return steps.map(({ reason, text }, index) => {
+    const last = index === steps.length - 1 && end;
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: two may ask for the same.
+      <Fragment key={index}>
+        {index > 0 && <hr />}
+        {reason && (
+          <p>
+            {spelledOut(reason)}
+            {!text && last}
+          </p>
+        )}
+        {text && (
+          <pre>
+            {spelledOut(text)}
+            {last}
+          </pre>
+        )}
+      </Fragment>
+    );
+  });
+}
+
 /** What the agent asks leave for, in its own words, and the two answers. */
-export function Approval({ request: { id, steps, unreached }, sight, onApprove, onDeny }: ApprovalProps) {
+export function Approval({ request, sight, onApprove, onDeny }: ApprovalProps) {
+  const { id, steps, others = [], unreached } = request;
   const { t } = useI18n();
   const noteId = useId();
   const [end, isRead] = useEndMark(() => sight.reachEnd(id));
@@ -33,15 +58,18 @@ export function Approval({ request: { id, steps, unreached }, sight, onApprove, 
       </span>
       {steps.length > 1 && <p>{t('chat.approval.several', { count: steps.length })}</p>}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long command scrolls by keyboard. */}
-      <pre tabIndex={0}>
-        {steps.map(({ text }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: two may ask for the same.
-          <code key={index}>
-            {spelledOut(text)}
-            {index === steps.length - 1 && end}
-          </code>
-        ))}
-      </pre>
+      <section className="asked" tabIndex={0}>
+        <Steps steps={steps} end={others.length === 0 && end} />
+        {others.length > 0 && (
+          <>
+            <hr />
+            <p className="error" role="alert">
+              {t('chat.approval.others')}
+            </p>
+            <Steps steps={others} end={end} />
+          </>
+        )}
+      </section>
       <div>
         <Button
           kind="primary"
@@ -60,7 +88,7 @@ export function Approval({ request: { id, steps, unreached }, sight, onApprove, 
           </span>
         )}
       </div>
-      {unreached && (
+      {unreached && others.length === 0 && (
         <p className="error" role="alert">
           {t(unreached === 'unseen' ? 'chat.mayAsk' : 'chat.clarify.error')}
         </p>

@@ -1,3 +1,5 @@
+import type { HistoryItem } from '../../../shared/history/items.ts';
+import { fieldsOf, jsonOf } from '../../../shared/record.ts';
 import type { ToolCallMessage } from '../rows/index.ts';
 import type { Rows } from './transcript.ts';
 import type { ApprovalRequest, AskedStep } from './types.ts';
@@ -12,6 +14,11 @@ export function withSteps(asked: ApprovalRequest | null, ...steps: readonly Aske
   return { ...asked, id: crypto.randomUUID(), steps: [...(asked?.steps ?? []), ...steps] };
 }
 
+/** The user is asked anew, since it may be one of these that takes the answer. */
+export function withOthers(asked: ApprovalRequest, others: readonly AskedStep[]): ApprovalRequest {
+  return { ...asked, id: crypto.randomUUID(), others: [...(asked.others ?? []), ...others] };
+}
+
 /** What is left to ask when these steps wait no longer. */
 export function withoutSteps(asked: ApprovalRequest | null, isOver: (step: AskedStep) => boolean) {
   const steps = asked?.steps.filter((step) => !isOver(step)) ?? [];
@@ -21,13 +28,26 @@ export function withoutSteps(asked: ApprovalRequest | null, isOver: (step: Asked
 
 /** What the user is asked to allow, in the engine's own words. Of two texts that say the same one is enough. */
 export function askedStep(rows: Rows, asked: ApprovalRequest | null, reason: string, command: string): AskedStep {
-  const text = reason.includes(command) ? reason : [reason, command].filter(Boolean).join('\n');
+  const isTold = command !== '' && reason.includes(command);
   const known = asked?.steps.map((step) => step.callId);
   const callId = stepOf(
     rows.filter(isRunning).filter((row) => !known?.includes(row.callId)),
     command,
   )?.callId;
-  return { text, ...(callId && { callId }) };
+  return {
+    text: isTold ? reason : command,
+    ...(reason && !isTold && { reason }),
+    ...(callId && { callId }),
+  };
+}
+
+/** All of a step in one text. */
+export const wordsOfStep = ({ reason, text }: AskedStep): string => [reason, text].filter(Boolean).join('\n');
+
+/** A step as the store tells it. */
+export function storedStep({ callId, name, args = '' }: Extract<HistoryItem, { kind: 'tool_call' }>): AskedStep {
+  const { command } = fieldsOf(jsonOf(args));
+  return { text: typeof command === 'string' ? command : `${name} ${args}`, callId };
 }
 
 /** The step that waits for the answer. */

@@ -90,9 +90,9 @@ test('two commands are allowed together, each by an answer of its own, and only 
   engine.say('tool.start', { tool_id: 'c2', name: 'terminal', args: { command: 'git push' } });
   engine.say('approval.request', { command: 'git push', description: 'Pushes' });
   const both = chat.transport.view().approval;
-  expect(both?.steps.map((step) => [step.text, step.callId])).toEqual([
-    ['Installs\napt "x"', 'c1'],
-    ['Pushes\ngit push', 'c2'],
+  expect(both?.steps).toEqual([
+    { reason: 'Installs', text: 'apt "x"', callId: 'c1' },
+    { reason: 'Pushes', text: 'git push', callId: 'c2' },
   ]);
   expect(both?.id).not.toBe(first?.id);
   await chat.send('/approve');
@@ -156,7 +156,7 @@ test.each([
   const later = openPage({ ostrelSessionId: STORED_ID, connectionMode: 'remote' });
   later.transcript.update(() => [{ id: 'db-1', role: 'user', content: 'Install it' }]);
   await later.transport.takeUp(true);
-  const seen = () => [later.transport.view().approval?.steps[0]?.text, later.transport.view().question];
+  const seen = () => [later.transport.view().approval?.steps[0]?.reason, later.transport.view().question];
   await vi.waitFor(() => expect(seen()).toEqual(asked));
 });
 
@@ -232,19 +232,23 @@ test('of two commands that begin alike, the one whose step is over is asked abou
   expect(chat.transport.view().approval?.steps).toEqual([{ text: 'rm -r a/b', callId: 'c3' }]);
 });
 
-test('after a lost line nothing is allowed while a step that was never shown may wait before it', async () => {
+test('after a lost line nothing is allowed before the steps were shown that may wait, too', async () => {
   const chat = await askedPage('tool.generating', {});
   engine.methods['session.resume'] = () => ({ session_id: RUNTIME_ID, running: true, info: sessionInfo() });
   engine.drop();
   await vi.waitFor(() => expect(chat.transport.view().activityKnown).toBe(true));
   engine.say('approval.request', { command: 'apt "x"' });
-  const step = (id: number, callId: string) => ({ id, timestamp: 1, kind: 'tool_call', assistantId: 1, callId });
-  const stored: object[] = [step(2, 'unheard'), step(3, 'c1')];
+  const step = (id: number, callId: string, command: string) => ({
+    ...{ id, timestamp: 1, kind: 'tool_call', assistantId: 1, callId, name: 'terminal' },
+    args: JSON.stringify({ command }),
+  });
+  const stored: object[] = [step(2, 'unheard', 'rm -r ~'), step(3, 'c1', 'apt "x"')];
   vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, getSessionMessages: async () => stored });
   await chat.send('/approve');
   expect(engine.asked('approval.respond')).toEqual([]);
-  expect(chat.transport.view().approval?.unreached).toBe('unseen');
-  stored.push({ id: 4, timestamp: 1, kind: 'tool_result', callId: 'unheard', content: '' });
+  expect(chat.transport.view().approval).toMatchObject({
+    ...{ unreached: 'unseen', steps: [{ text: 'apt "x"' }], others: [{ text: 'rm -r ~', callId: 'unheard' }] },
+  });
   await chat.send('/approve');
   expect(engine.asked('approval.respond')).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 import { CLOSED_TAB_ANSWER, QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import type { DashboardSocket } from '../../../shared/dashboard/socket.ts';
 import { t } from '../../i18n/index.ts';
-import { askedStep, hasRunningStep, markDenied, withoutSteps, withSteps } from './approval.ts';
+import { askedStep, hasRunningStep, markDenied, storedStep, withOthers, withoutSteps, withSteps } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
 import { readStoredEnd } from './history.ts';
@@ -72,7 +72,8 @@ export function askApproval(tab: Tab, connection: Connection, payload: Payload):
   const reason = textFromPayload(payload, 'description', 'message', 'text');
   const command = textFromPayload(payload, 'command');
   const step = askedStep(tab.options.transcript.rows(), approval, reason, command);
-  tab.setAsking({ approval: withSteps(approval, { ...step, text: step.text || stableStringify(payload) }) });
+  const isBlank = !step.text && !step.reason;
+  tab.setAsking({ approval: withSteps(approval, isBlank ? { ...step, text: stableStringify(payload) } : step) });
   tab.options.setToolProgress(null);
   if (tab.options.runActivity?.backgroundClosed) void skipPendingClarification(tab, connection);
 }
@@ -90,10 +91,11 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   try {
     const client = await connection.ensure();
     if (!tab.asking.deciding) throw new Error(t('errors.endUnheard'));
-    const mayWaitUnseen = tab.missed !== 'nothing' && (await forgetEndedSteps(tab));
+    const unseen = tab.missed === 'nothing' ? [] : await forgetEndedSteps(tab);
     const { deciding, approval: further } = tab.asking;
     // The engine takes an answer for whatever it asks by now, which the user may not have seen.
-    if (mayWaitUnseen && choice === 'once') unreached = 'unseen';
+    if (unseen?.length !== 0 && choice === 'once') unreached = 'unseen';
+    if (deciding && unseen && unreached === 'unseen') tab.setAsking({ deciding: withOthers(deciding, unseen) });
     if (deciding && (further || unreached === 'unseen')) throw new Error(t('chat.clarify.error'));
     answered = deciding?.steps ?? [];
     await decide(tab, client, answered, choice);
@@ -115,21 +117,24 @@ async function decide(tab: Tab, client: DashboardSocket, steps: readonly AskedSt
 }
 
 /**
- * The store may know that an earlier answer, whose receipt was lost, has arrived after all. True when a step that isn't
- * shown may wait, too: it would have asked while the line was lost.
+ * The store may know that an earlier answer, whose receipt was lost, has arrived after all. Gives the steps that may wait,
+ * too, since they could have asked while the line was lost, and that aren't shown yet; nothing when nobody can tell.
  */
-async function forgetEndedSteps(tab: Tab): Promise<boolean> {
+async function forgetEndedSteps(tab: Tab): Promise<AskedStep[] | undefined> {
   const stored = await readStoredEnd(tab.conversation.storedId, tab.options.profile);
-  if (!stored) return true;
+  if (!stored) return undefined;
   const ended = stored.flatMap((item) => (item.kind === 'tool_result' ? item.callId : []));
   tab.setAsking({ deciding: withoutSteps(tab.asking.deciding, ({ callId }) => !!callId && ended.includes(callId)) });
   const ofTurn = stored.slice(stored.findLastIndex(({ kind }) => kind === 'user') + 1);
-  const open = ofTurn.filter(
-    (item) => item.kind === 'tool_call' && item.name !== QUESTION_TOOL && !ended.includes(item.callId),
+  const open = ofTurn.flatMap((item) =>
+    item.kind === 'tool_call' && item.name !== QUESTION_TOOL && !ended.includes(item.callId) ? storedStep(item) : [],
   );
   const { executing } = tab.turns;
   const wasHeard = executing?.engineTurnId !== undefined && !executing.torn;
-  return !wasHeard && open.length > (tab.asking.deciding?.steps.length ?? 0);
+  const { steps = [], others = [] } = tab.asking.deciding ?? {};
+  if (wasHeard || open.length <= steps.length) return [];
+  const shown = [...steps, ...others].map(({ callId }) => callId);
+  return open.filter(({ callId }) => !shown.includes(callId));
 }
 
 /** What the agent says between its steps: it waits for nothing then. */

@@ -1,4 +1,5 @@
 export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
+export { wordsOfStep } from './approval.ts';
 export { isAsking as legacyAsks } from './legacy/requests.ts';
 export { createLegacyRoad, type LegacyRoad } from './legacy/road.ts';
 export { useChatIPC } from './legacy/use-chat-ipc.ts';

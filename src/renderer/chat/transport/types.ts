@@ -110,12 +110,17 @@ export interface ApprovalRequest {
   id: string;
   /** The oldest first. */
   steps: readonly AskedStep[];
+  /** Steps under way that may have asked while the line was lost. The engine could take an answer for one of theirs. */
+  others?: readonly AskedStep[];
   /** An answer didn't get through, and it still waits; or none is given, since a step that was never shown may wait too. */
   unreached?: true | 'unseen';
 }
 
 export interface AskedStep {
+  /** The command; empty when the reason is all there is. */
   text: string;
+  /** Why the agent needs leave. */
+  reason?: string;
   /** The step that waits for the answer, if it is known. */
   callId?: string;
   /** Names it on the legacy road. */

@@ -507,6 +507,8 @@ export const chatEn = {
   mayAsk: 'The task may be waiting for an answer that was never asked for here. You can stop it.',
   approval: {
     several: '{{count}} steps wait for it. Your answer counts for all of them.',
+    others:
+      'While the connection was lost, these steps may have asked, too. Approve again only if they are fine as well.',
     unread: 'Scroll to the end of the request to approve it.',
     new: 'This request has only just appeared. Read it, then approve it.',
   },
