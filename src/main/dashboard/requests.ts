@@ -4,6 +4,7 @@ import { type IncomingMessage, request as openHttp, type RequestOptions } from '
 import { request as openHttps } from 'node:https';
 import { text } from 'node:stream/consumers';
 import type { DashboardConnection } from '../../shared/dashboard/status.ts';
+import { agentFor } from '../network/index.ts';
 
 /** The address of the chat's WebSocket. It holds the token, so it is never logged. */
 export function dashboardWsUrl(baseUrl: string, token: string): string {
@@ -61,5 +62,6 @@ async function refusal(answer: IncomingMessage): Promise<Error> {
   });
 }
 
+/** Node's own agents know few of the exceptions from a proxy, which would then read the token. */
 const open = (url: string, options: RequestOptions) =>
-  url.startsWith('https:') ? openHttps(url, options) : openHttp(url, options);
+  (url.startsWith('https:') ? openHttps : openHttp)(url, { ...options, agent: agentFor(new URL(url)) });

@@ -4,6 +4,7 @@ import { normalizeRemoteChatTransport } from '../../shared/engine/connection.ts'
 import { engineAtAddress } from '../../shared/engine/remote-url.ts';
 import { getConnectionConfig } from '../engine-files/index.ts';
 import { enginePlace } from '../engine-state/index.ts';
+import { followProxy } from '../network/index.ts';
 import { createPassThrough } from './chat/pass-through.ts';
 import { createHttpHandlers, readHttpMedia } from './http/handlers.ts';
 import { inspectRemoteConnection } from './http/inspect.ts';
@@ -26,15 +27,20 @@ export function createRemoteEngines(deps: SshDeps) {
     return deps.captureContext();
   }
 
+  // The desktop may not have said yet, or not any more, which hosts its proxy must not hear of.
   const everywhere = {
-    'test-remote-connection': (address, apiKey, transport) =>
-      testRemoteConnection(getConnectionConfig, address, apiKey, transport),
-    'inspect-remote-connection': (remoteUrl, apiKey, transport) =>
-      inspectRemoteConnection({
+    'test-remote-connection': async (address, apiKey, transport) => {
+      await followProxy();
+      return testRemoteConnection(getConnectionConfig, address, apiKey, transport);
+    },
+    'inspect-remote-connection': async (remoteUrl, apiKey, transport) => {
+      await followProxy();
+      return inspectRemoteConnection({
         remoteUrl,
         apiKey: apiKey ?? savedKey(remoteUrl, getConnectionConfig()),
         remoteChatTransport: normalizeRemoteChatTransport(transport),
-      }),
+      });
+    },
   } satisfies Handlers<typeof gatewayChannels>;
 
   return {

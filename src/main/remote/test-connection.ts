@@ -1,5 +1,6 @@
 import type { ConnectionConfig, RemoteChatTransport } from '../../shared/engine/connection.ts';
 import { isSameEngineAddress, normaliseRemoteUrl } from '../../shared/engine/remote-url.ts';
+import { heedExceptions } from '../network/index.ts';
 
 const ANSWERS_WITHIN_MS = 5_000;
 
@@ -25,6 +26,7 @@ export async function testRemoteConnection(
   const target = healthAddress(address, transport ?? 'auto');
   if (!target) return false;
   const key = apiKey ?? savedKey(address, saved());
+  heedExceptions(target);
   try {
     const reply = await fetch(target, {
       headers: key ? { Authorization: `Bearer ${key}` } : {},
