@@ -3,6 +3,7 @@ import type {
   CredentialPoolEntry,
   ModelRuntimeTransactionOutcome,
   PersonalProvider,
+  RoutedServer,
 } from '../../shared/models/model-change.ts';
 import type { CatalogRefreshStatus, ProviderModelDiscovery } from '../../shared/models/model-discovery.ts';
 import type { ActiveModelConfig, ModelApiMode, ModelRouteOverride } from '../../shared/models/model-route.ts';
@@ -23,6 +24,8 @@ type RouteOfProfile = [provider: string, model: string, baseUrl: string, profile
 export const modelsChannels = {
   /** The provider's id, "custom:NAME". Rejects with what the user is to read. See `set-env` for running answers. */
   'bind-personal-provider': call<[input: PersonalProvider, profile?: string], string | null>(),
+  /** Where in `.env` a server's key is kept that it gets while none is typed; '' for elsewhere, null when it gets none. */
+  'find-server-key': call<[server: RoutedServer, profile?: string], string | null>(),
   /**
    * Writes at once. A credential also renews the profile's engine processes: now, or without being waited for as soon
    * as no chat is at work. False when they couldn't be renewed.

@@ -36,9 +36,10 @@ export {
   type KeylessServer,
 } from './model/keyless-servers.ts';
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
-export { isPlainHttpUrl, NO_KEY, planPersonalBinding } from './model/personal-binding.ts';
+export { isPlainHttpUrl, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
-export { nameForServer } from './model/server-names.ts';
+export { NO_KEY, rowWithKeyFor } from './model/server-keys.ts';
+export { hasOwnKey, nameForServer } from './model/server-names.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';

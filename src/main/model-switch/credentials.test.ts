@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { getModelConfig, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
 import { addModel, keepKeysFromStrangers, updateModel } from '../model-library/index.ts';
 import { useTestProfile } from '../models/profile.fixture.ts';
-import { followDeepSeekKey, savePersonalProvider } from './credentials.ts';
+import { followDeepSeekKey } from './credentials.ts';
+import { savePersonalProvider } from './own-servers.ts';
 
 const home = useTestProfile();
 const PROFILES = ['default', 'work'];
@@ -92,6 +93,22 @@ test('a server saved earlier goes on with its key, shared or general, until it g
   ] as const)
     savePersonalProvider({ provider: `custom:${name}`, baseUrl: urlOf(name), model: 'm', key }, 'default', ['default']);
   expect(keys()).toEqual(['sk-one', 'no-key-required', 'shared', 'no-key-required', 'general']);
+});
+
+const OLD = 'https://llm.old.invalid/v1';
+test.each<[string, string, string, [provider: string, key: string]]>([
+  ['its general key, to another path', 'CUSTOM_API_KEY=mine', 'https://llm.old.invalid/v2', ['custom', 'general']],
+  ['the key beside the default, too', '', 'https://llm.old.invalid/v2', ['custom:llm.old.invalid', 'sk-beside']],
+  ['no key to another host', 'CUSTOM_API_KEY=mine', urlOf('new'), ['custom:llm.new.com.invalid', 'no-key-required']],
+  ['no key where it isn’t encrypted', '', 'http://llm.old.invalid/v1', ['custom:llm.old.invalid', 'no-key-required']],
+])('a model that was saved under the plain name takes %s', (_, env, baseUrl, expected) => {
+  const route = { provider: 'custom', model: 'm', baseUrl: OLD };
+  const beside = env ? {} : { api_key: 'sk-beside' };
+  home.write('config.yaml', JSON.stringify({ model: { provider: 'custom', default: 'm', base_url: OLD, ...beside } }));
+  home.write('.env', env);
+  addModel({ name: 'Old', ...route }, 'default');
+  const { provider } = savePersonalProvider({ ...route, baseUrl, formerUrl: OLD }, 'default', ['default']);
+  expect([provider, provider === 'custom' ? 'general' : keyFor(baseUrl, 'default')]).toEqual(expected);
 });
 
 test('a server that another agent’s file names without any key goes on there with the general ones', () => {

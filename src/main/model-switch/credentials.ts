@@ -1,21 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { PersonalProvider } from '../../shared/models/model-change.ts';
 import { isSameEndpoint } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import { managedProviderKeys } from '../box-manifest/index.ts';
 import { managedDefaultSelectionProof, managedRelayEnv, managedRouteProof, rawRelayEnv } from '../cloud/index.ts';
-import {
-  certainSecretMap,
-  getApiServerKey,
-  getModelConfig,
-  planPersonalBinding,
-  saveApiServerKey,
-  setEnvValue,
-  setModelConfig,
-} from '../engine-files/index.ts';
+import { getApiServerKey, getModelConfig, saveApiServerKey, setModelConfig } from '../engine-files/index.ts';
 import { queueGatewayStop, restartGateway, runningGatewayProfiles } from '../gateway/index.ts';
-import { bindOwnServer, DEFAULT_MODELS, keepKeysFromStrangers } from '../model-library/index.ts';
-import { publishIfUnchanged, refusedChange } from '../shared-files/index.ts';
+import { DEFAULT_MODELS } from '../model-library/index.ts';
 
 /** Whether a value of `.env` opens a service, so that a process with the old one must not go on. */
 export const isCredential = (key: string) => /_KEY$|_TOKEN$|^BROWSERBASE_PROJECT_ID$/.test(key);
@@ -38,36 +27,6 @@ export function followDeepSeekKey(hasKey: boolean, profile: string): void {
   const proof = managedRouteProof(profile, { ...route, baseUrl: '' }, relay);
   const managedDefaultProof = proof && managedDefaultSelectionProof(proof, apiMode);
   setModelConfig({ ...route, baseUrl: relay, managedDefaultProof }, profile);
-}
-
-/**
- * Saves a provider of the user's own with its key: both, or neither. Also answers which of the profiles have to take it
- * over, so that none sends a new server the key of another. Throws what the user is to read.
- */
-export function savePersonalProvider(
-  input: PersonalProvider,
-  profile: string,
-  profiles: readonly string[],
-): { provider: string; changed: string[] } {
-  keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
-  const { configFile, before, content, provider, keyEnv, ownKeyOnly } = planPersonalBinding(
-    input,
-    profile,
-    profiles.flatMap(managedProviderKeys),
-    profiles,
-  );
-  if (!publishIfUnchanged(configFile, before, content)) throw refusedChange('providersChanged');
-  try {
-    if (input.key !== undefined) setEnvValue(keyEnv, input.key, profile);
-  } catch (cause) {
-    publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
-    throw refusedChange('keyNotSaved', { cause });
-  }
-  const keyless = ownKeyOnly ? { keyless: true as const } : {};
-  const server = { provider, baseUrl: input.baseUrl, model: input.model.trim(), ...keyless };
-  // Where nobody can tell now whether the server has a key, that is looked at before the engine starts.
-  const certain = profiles.filter((it) => it === profile || certainSecretMap(it));
-  return { provider, changed: bindOwnServer(server, certain) };
 }
 
 /** True when a new gateway answers. Else it is stopped rather than left open to the old key. */

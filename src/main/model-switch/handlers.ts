@@ -25,16 +25,11 @@ import { resolveRequestedModelApiMode } from '../models/index.ts';
 import { assertProfileExists, profileOrActive as named } from '../profile-paths/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { refusedChange } from '../shared-files/index.ts';
-import {
-  changeApiServerKey,
-  followDeepSeekKey,
-  generateApiServerKey,
-  isCredential,
-  savePersonalProvider,
-} from './credentials.ts';
+import { changeApiServerKey, followDeepSeekKey, generateApiServerKey, isCredential } from './credentials.ts';
 import { takeFirstBoxModel } from './first-box-model.ts';
 import { mayBeFirstDefault } from './first-default.ts';
 import { createLocalSwitch } from './local-switch.ts';
+import { findServerKey, savePersonalProvider } from './own-servers.ts';
 
 type Channels = typeof modelsChannels & typeof engineFilesChannels;
 
@@ -128,6 +123,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   /** With an engine behind an address these still mean the files of this machine. */
   const ofThisMachine: Handlers<Channels> = {
     'set-env': (key, value, profile) => setEnv(key, value, existing(profile)),
+    'find-server-key': (server, profile) => findServerKey(server, named(profile)),
     'get-auxiliary-config': (profile) => getAuxiliaryConfig(named(profile)),
     'set-auxiliary-task': (task, route, profile) =>
       changeSideTasks(existing(profile), () => setAuxiliaryTask(task, route, named(profile))),

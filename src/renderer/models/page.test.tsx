@@ -53,7 +53,7 @@ test('beside an own key stands that the account pays, and the way to have the ke
   await press('Use this key');
   await press('Done');
   const binding = { provider: 'deepseek', model: 'chat', baseUrl: 'https://api.deepseek.com/v1' };
-  await waitFor(() => expect(calls('bindPersonalProvider')).toEqual([[binding, 'work']]));
+  await waitFor(() => expect(calls('bindPersonalProvider')).toMatchObject([[binding, 'work']]));
 });
 
 test('short pooled keys are masked whole, and removing one keeps what the engine has added since', async () => {
@@ -227,14 +227,14 @@ test('a side task at a vendor for which the user has a key gets the provider tha
   );
 });
 
-test('a side task at a new server of one’s own gets a provider that sends no other key there', async () => {
+test('a side task at a server of one’s own gets the provider under which that has its key', async () => {
+  const old = { provider: 'custom:old', baseUrl: 'http://localhost:3/v1' };
   const { calls } = await open('Auxiliary tasks', {
-    getAuxiliaryConfig: () => [{ task: 'curator', provider: 'auto', model: '', baseUrl: '' }],
+    getAuxiliaryConfig: () => [{ task: 'curator', model: 'm', ...old }],
     bindPersonalProvider: () => 'custom:mac-mini.local',
     setAuxiliaryTask: () => true,
   });
   await press('Curator');
-  enter(screen.getByLabelText('Provider'), 'custom');
   const route = { baseUrl: 'http://mac-mini.local/v1', model: 'small' };
   enter(screen.getByLabelText('Base URL'), route.baseUrl);
   enter(screen.getByLabelText('Model'), route.model);
@@ -242,23 +242,30 @@ test('a side task at a new server of one’s own gets a provider that sends no o
   await waitFor(() =>
     expect(calls('setAuxiliaryTask')).toEqual([['curator', { ...route, provider: 'custom:mac-mini.local' }, 'work']]),
   );
+  expect(calls('bindPersonalProvider')).toEqual([
+    [{ ...route, provider: old.provider, formerUrl: old.baseUrl }, 'work'],
+  ]);
 });
 
-test.each([
-  ['of a saved model has that one’s provider, and so its key', ROW.baseUrl, 'custom'],
-  ['to which a task moves gets a name of its own', 'http://localhost:2/v1', 'custom:new'],
-])('a server %s', async (_, baseUrl, provider) => {
-  const { calls } = await open('Auxiliary tasks', {
-    getAuxiliaryConfig: () => [
-      { task: 'curator', provider: 'custom:old', model: 'm', baseUrl: 'http://localhost:3/v1' },
-    ],
-    bindPersonalProvider: (asked: { provider: string }) => (asked.provider === 'custom' ? 'custom:new' : undefined),
-    setAuxiliaryTask: () => true,
+test('the key’s field shows what the server at the typed address gets, and is empty when that is no key', async () => {
+  const keys: Record<string, string> = { 'http://a.invalid': 'A_KEY', 'http://b.invalid': 'B_KEY' };
+  const { calls } = await open('Models', {
+    listModels: () => [{ ...ROW, provider: 'custom:a', baseUrl: 'http://a.invalid' }],
+    getEnv: () => ({ A_KEY: 'sk-a', B_KEY: 'sk-b' }),
+    findServerKey: ({ baseUrl }: { baseUrl: string }) => keys[baseUrl] ?? null,
   });
-  await press('Curator');
-  enter(screen.getByLabelText('Base URL'), baseUrl);
-  await press('Save');
-  await waitFor(() => expect(calls('setAuxiliaryTask')[0]?.[1]).toEqual({ provider, model: 'm', baseUrl }));
+  await press(ROW.name);
+  const field = screen.getByLabelText(/^API key/);
+  await waitFor(() => expect(field).toHaveProperty('value', 'sk-a'));
+  for (const [address, key] of [
+    ['http://b.invalid', 'sk-b'],
+    ['http://c.invalid', ''],
+  ] as const) {
+    enter(screen.getByLabelText(/^Base URL/), address);
+    await waitFor(() => expect(field).toHaveProperty('value', key));
+  }
+  const from = { provider: 'custom:a', formerUrl: 'http://a.invalid' };
+  expect(calls('findServerKey').at(-1)).toEqual([{ ...from, baseUrl: 'http://c.invalid' }, 'work']);
 });
 
 test('a long registry comes in portions', async () => {

@@ -32,10 +32,11 @@ export {
 } from './offered.ts';
 export { withOwnKey } from './own-key.ts';
 export { OAUTH_PROVIDERS, PROVIDERS } from './providers.ts';
-export { missingIn, showsAddress, withProvider } from './route/draft.ts';
+export { missingIn, showsAddress } from './route/draft.ts';
 export type { RouteEditor } from './route/editor.ts';
 export { RouteFields, RouteNotice } from './route/route-fields.tsx';
 export { useRouteEditor } from './route/use-route-editor.ts';
 export { modelSwitchFailureText } from './switch-texts.ts';
 export { useDiscoveredModels } from './use-discovered-models.ts';
 export { useModelCatalogRefresh } from './use-model-catalog-refresh.ts';
+export { useServerKey } from './use-server-key.ts';

@@ -6,7 +6,7 @@ const QUIET_MS = 400;
 export interface DiscoveryQuery {
   provider: string;
   baseUrl?: string;
-  /** Without one the profile's key is used, if it belongs to the address. */
+  /** As typed. Without one the profile's key is used, if it belongs to the address. */
   apiKey?: string;
   profile?: string;
   enabled?: boolean;
@@ -22,8 +22,13 @@ const IDLE: DiscoveredModels = { models: [], freeModels: [], cached: false, stat
 
 /** The models that a provider offers, asked for once the user has stopped typing. */
 export function useDiscoveredModels(query: DiscoveryQuery): DiscoveredModels {
-  const { provider, baseUrl, apiKey, profile, enabled = true, refreshToken } = query;
+  const { provider, baseUrl, profile, enabled = true, refreshToken } = query;
   const [found, setFound] = useState(IDLE);
+  // A typed key lists models only at the address for which it was typed, never at one that is half typed after it.
+  const server = `${provider} ${baseUrl}`;
+  const [typed, setTyped] = useState({ server, key: query.apiKey });
+  if (typed.key !== query.apiKey) setTyped({ server, key: query.apiKey });
+  const apiKey = (typed.server === server && typed.key) || undefined;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the token is there to ask again.
   useEffect(() => {

@@ -45,9 +45,14 @@ export interface ModelRuntimeTransactionOutcome {
 
 /** A provider of the user's own, to be kept under its name: "custom" names it after its host. */
 export interface PersonalProvider extends ModelRoute {
-  /** The empty text takes the stored key away; without one it stays. */
+  /** Only what was typed: the empty text takes the stored key away. Without one the server gets the key it has. */
   key?: string;
+  /** Where the edited route led. To another address of the same host its key goes along. */
+  formerUrl?: string;
 }
+
+/** A server of the user's own without a model, and without a typed key. */
+export type RoutedServer = Pick<PersonalProvider, 'provider' | 'baseUrl' | 'formerUrl'>;
 
 /** One pooled credential as the engine keeps it. Fields that this version doesn't know go back unchanged. */
 export interface CredentialPoolEntry {

@@ -70,6 +70,12 @@ export function isSameEndpoint(one: unknown, other: unknown): boolean {
   return normalizeModelBaseUrl(one) === normalizeModelBaseUrl(other);
 }
 
+/** Whether a key for the one may go to the other: they differ in their path only, and not by the loss of encryption. */
+export function isSameHost(one: string | undefined, other: string): boolean {
+  const [from, to] = [URL.parse(one?.trim() ?? ''), URL.parse(other.trim())];
+  return from !== null && from.host === to?.host && (to.protocol === 'https:' || from.protocol === to.protocol);
+}
+
 export function normalizeModelApiMode(value: unknown): '' | ModelApiMode {
   const mode = value ? String(value).trim() : '';
   if (mode === '' || isApiMode(mode)) return mode;

@@ -89,6 +89,9 @@ export function customProviderEnvKey(name: string): string {
   return `CUSTOM_PROVIDER_${label}_KEY`;
 }
 
+/** Whether a variable was made for the key of one server, and no other gets it. */
+export const isOneServersKey = (name: unknown): boolean => /^CUSTOM_PROVIDER_\w+_KEY$/.test(String(name));
+
 /** Where the engine's user keeps the key of a server that no provider is bound to. Several servers can share it. */
 export function envKeyForCustomProvider(name: string, url: string): string {
   const expected = expectedEnvKeyForUrl(url);

@@ -1,9 +1,10 @@
 import { isSameEndpoint, type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
-import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import { isOneServersKey, isOwnServer, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { isMapping } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from '../settings/config-file.ts';
-import { isPlainHttpUrl, NO_KEY, withModel } from './personal-binding.ts';
-import { hasOwnKey, isAt, isNamed, providerRows } from './server-names.ts';
+import { isPlainHttpUrl, withModel } from './personal-binding.ts';
+import { NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
+import { hasOwnKey, isAt, isNamed, type ProviderRow, providerRows } from './server-names.ts';
 
 /** A server that may get no key but one that was given for it. */
 export interface KeylessServer {
@@ -13,6 +14,8 @@ export interface KeylessServer {
   model: string;
   /** Where its key is kept, if not under its name. */
   keyEnv?: string;
+  /** Where its model was before. */
+  formerUrl?: string;
 }
 
 /**
@@ -24,24 +27,26 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
   return editConfig(
     profile,
     (config) => {
-      for (const { name, baseUrl, model, keyEnv } of servers) {
+      for (const server of servers) {
+        const { name, baseUrl, model, formerUrl } = server;
         const document = config.get([]);
         const rows = isMapping(document) ? providerRows(document) : [];
         const index = rows.findIndex((row) => isNamed(row, name));
-        const { api_key: key, ...row } = (rows[index] ?? {
-          name,
-          base_url: normalizeModelBaseUrl(baseUrl),
-          model,
-        }) as Record<string, unknown>;
-        if (!isAt(row, baseUrl)) continue;
-        if (index >= 0 && !key && !row.key_env) continue; // Written by hand, for the general keys.
-        const next: Record<string, unknown> = { ...row, models: withModel(row.models, model) };
+        const keyEnv = server.keyEnv ?? variableForKey(name, baseUrl, rows.toSpliced(index, index < 0 ? 0 : 1));
+        const present = index < 0 ? undefined : (rows[index] as ProviderRow);
+        if (present && !isAt(present, baseUrl)) continue;
+        const mayTakeOver = !present || (formerUrl && present.api_key === NO_KEY);
+        const source = (mayTakeOver && rowWithKeyFor({ ...server, provider: name }, document, profile)) || present;
+        const { api_key: key, key_env: variable } = source ?? { key_env: keyEnv };
+        if (present && !key && !variable) continue; // Written by hand, for the general keys.
+        const { api_key: _, ...row } = present ?? { name, base_url: normalizeModelBaseUrl(baseUrl), model };
+        const next: Record<string, unknown> = { ...row, models: withModel(present?.models, model) };
         if (key && key !== NO_KEY) next.api_key = key;
         else {
-          next.key_env = row.key_env || keyEnv || customProviderEnvKey(name);
+          next.key_env = variable || keyEnv;
           if (!hasOwnKey(next, profile)) next.api_key = NO_KEY;
         }
-        config.set(['custom_providers', index < 0 ? rows.length : index], next);
+        config.set(['custom_providers', present ? index : rows.length], next);
       }
     },
     { create: true },
@@ -70,7 +75,7 @@ export function addressInProfile({ provider, baseUrl }: Server, profile?: string
 export function getsOwnKeyOnly(server: Server, profile?: string): boolean {
   const row = boundRow(server, profile);
   if (!row) return false;
-  return row.api_key === NO_KEY || (row.key_env === customProviderEnvKey(server.provider) && hasOwnKey(row, profile));
+  return row.api_key === NO_KEY || (isOneServersKey(row.key_env) && hasOwnKey(row, profile));
 }
 
 /** Whether the profile names a key for this route's server, which is none of a known vendor's. */

@@ -69,12 +69,6 @@ test.each([
     '提供商名称已被其他账号占用，请选择对应的自配账号。',
   ],
   ["a box's name", {}, { provider: 'box' }, '提供商名称已被其他账号占用，请选择对应的自配账号。'],
-  [
-    'another endpoint under the name',
-    { custom_providers: [{ name: 'mine', base_url: 'https://x.example' }] },
-    { provider: 'mine' },
-    '同名提供商使用了不同的接口地址。',
-  ],
 ])('refused: %s', (_, config, change, message) => {
   home.write('config.yaml', JSON.stringify(config));
   expect(() => planPersonalBinding({ ...input, ...change }, null, ['box'])).toThrow(message);

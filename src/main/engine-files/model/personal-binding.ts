@@ -1,5 +1,5 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
-import { normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import {
   envKeyForCustomProvider,
   isLocalBaseUrl,
@@ -18,12 +18,8 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
-import { certainSecretMap } from '../keys/command-secrets.ts';
-import { getSecret } from '../keys/secrets.ts';
-import { isAt, isNamed, nameForServer } from './server-names.ts';
-
-/** With this as its key the engine looks for no other. Without any it would try the general ones. */
-export const NO_KEY = 'no-key-required';
+import { mayHaveValue, NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
+import { isAt, isNamed, nameForServer, type ProviderRow } from './server-names.ts';
 
 /** A change of the profile's `config.yaml` that is still to be published. */
 interface PersonalBindingPlan {
@@ -57,32 +53,35 @@ export function planPersonalBinding(
   const rows = config.get('custom_providers') ?? [];
   if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 
-  const isOwn = isOwnServer(input.baseUrl);
-  const ownRows = rows.filter((row) => !boxKeys.some((key) => isNamed(row, key)));
+  const { baseUrl: address, key } = input;
+  const isOwn = isOwnServer(address);
   const wish = input.provider === 'custom' ? undefined : input.provider;
-  const name =
-    wish && !(isOwn && !wish.startsWith('custom:'))
-      ? providerNameKey(wish)
-      : (nameWithKey(ownRows, input, profile) ??
-        nameForServer(input.baseUrl, { profiles, taken: boxKeys, profile: profileKey(profile), wish }));
+  const source = key === undefined ? rowWithKeyFor(input, config.get([]), profile) : undefined;
+  // A name belongs to one address.
+  const isElsewhere = rows.some((row) => isNamed(row, providerNameKey(wish ?? '')) && !isAt(row, address));
+  const wished = !isElsewhere && (!isOwn || wish?.startsWith('custom:')) && wish;
+  const known = isAt(source, address) && typeof source.name === 'string' && source.name;
+  const name = providerNameKey(
+    wished || known || nameForServer(address, { profiles, taken: boxKeys, profile: profileKey(profile), wish }),
+  );
   if (!name) throw refusedChange('providerNameMissing');
   const named = rows.filter((row) => isNamed(row, name));
   if (named.length > 1 || isTaken(name, config.get('providers'), boxKeys)) {
     throw refusedChange('providerNameTaken');
   }
 
-  const baseUrl = normalizeModelBaseUrl(input.baseUrl);
-  const old = named[0];
-  if (old && normalizeModelBaseUrl(old.base_url) !== baseUrl) throw refusedChange('providerElsewhere');
-
-  const saved = old && input.key === undefined ? keyInUse(old, name, input.baseUrl, profile) : undefined;
-  const keyEnv = saved ?? personalEnvKeyForUrl(name, input.baseUrl);
-  const { api_key: clearKey, ...kept } = old ?? {};
+  const [old] = named;
+  const keyed = source ?? old;
+  const saved = key === undefined ? keyInUse(keyed, name, address, profile) : undefined;
+  const others = rows.filter((row) => row !== old);
+  const keyEnv = saved ?? variableForKey(name, address, others);
+  const { api_key: _, ...kept } = old ?? {};
+  const clearKey = keyed?.api_key;
   const row = {
     ...kept,
-    ...(clearKey !== undefined && input.key === undefined && { api_key: clearKey }),
+    ...(clearKey !== undefined && key === undefined && { api_key: clearKey }),
     name,
-    base_url: baseUrl,
+    base_url: normalizeModelBaseUrl(address),
     model: kept.model || model,
     key_env: keyEnv,
     ...(input.apiMode && { api_mode: input.apiMode }),
@@ -93,40 +92,26 @@ export function planPersonalBinding(
     config.set(['custom_providers', index], row);
     return config.text();
   });
-  const ownKeyOnly = isOwn && (!saved || clearKey === NO_KEY);
+  const isForGeneralKeys = saved !== undefined && !clearKey && !keyed?.key_env;
+  const moves = input.formerUrl !== undefined && !isSameEndpoint(input.formerUrl, address);
+  const ownKeyOnly = isOwn && (!saved || clearKey === NO_KEY || (moves && !isForGeneralKeys));
   return { configFile, before, content, provider: `custom:${name}`, keyEnv, ownKeyOnly };
 }
 
 /** The variable with which a saved server goes on; nothing for one that can't be used for want of a key. */
 function keyInUse(
-  row: Readonly<Record<string, unknown>>,
+  row: ProviderRow | undefined,
   name: string,
   baseUrl: string,
   profile: string | null | undefined,
 ): string | undefined {
+  if (!row) return undefined;
   const variable =
     typeof row.key_env === 'string' && row.key_env
       ? personalCredentialSlot(row.key_env)
       : (row.api_key ? personalEnvKeyForUrl : envKeyForCustomProvider)(name, baseUrl);
   const needsNone = row.api_key || isLocalBaseUrl(baseUrl) || !isOwnServer(baseUrl);
   return needsNone || mayHaveValue(variable, profile) ? variable : undefined;
-}
-
-/** A locked vault tells nothing. */
-const mayHaveValue = (variable: string, profile: string | null | undefined) =>
-  Boolean(getSecret(variable, profile)) || !certainSecretMap(profile);
-
-/** What the user calls a server that has its key, whatever its host: another model there needs none of its own. */
-function nameWithKey(
-  rows: readonly unknown[],
-  { provider, baseUrl, key }: PersonalProvider,
-  profile: string | null | undefined,
-): string | undefined {
-  if (key !== undefined || provider.startsWith('custom:')) return undefined;
-  const hasKey = ({ api_key: written, key_env: variable }: Readonly<Record<string, unknown>>) =>
-    written ? written !== NO_KEY : typeof variable === 'string' && mayHaveValue(variable, profile);
-  const { name } = rows.filter((row) => isAt(row, baseUrl)).find(hasKey) ?? {};
-  return typeof name === 'string' ? providerNameKey(name) : undefined;
 }
 
 function isTaken(name: string, providers: unknown, boxKeys: readonly string[]): boolean {

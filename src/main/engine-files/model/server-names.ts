@@ -4,21 +4,22 @@ import { isMapping } from '../../shared-files/index.ts';
 import { getSecret } from '../keys/secrets.ts';
 import { readConfigDocument } from '../settings/config-file.ts';
 
-type Row = Readonly<Record<string, unknown>>;
+/** An entry of `custom_providers`. */
+export type ProviderRow = Readonly<Record<string, unknown>>;
 
 /** The `custom_providers` of a `config.yaml`, with whatever stands there in a provider's place. */
-export function providerRows({ custom_providers: rows }: Row): unknown[] {
+export function providerRows({ custom_providers: rows }: Readonly<Record<string, unknown>>): unknown[] {
   return Array.isArray(rows) ? rows : [];
 }
 
-export const isNamed = (row: unknown, name: string): row is Row =>
+export const isNamed = (row: unknown, name: string): row is ProviderRow =>
   isMapping(row) && typeof row.name === 'string' && providerNameKey(row.name) === name;
 
-export const isAt = (row: unknown, baseUrl: string): row is Row =>
+export const isAt = (row: unknown, baseUrl: string): row is ProviderRow =>
   isMapping(row) && isSameEndpoint(row.base_url, baseUrl);
 
 /** Whether the engine finds a key that was given for this server alone. Else it would send a general one. */
-export const hasOwnKey = ({ api_key: key, key_env: variable }: Row, profile?: string | null): boolean =>
+export const hasOwnKey = ({ api_key: key, key_env: variable }: ProviderRow, profile?: string | null): boolean =>
   Boolean(key || (typeof variable === 'string' && getSecret(variable, profile)));
 
 interface KnownNames {
@@ -49,15 +50,21 @@ export function nameForServer(baseUrl: string, { profiles, taken, profile, wish 
   const own = names.find((name) =>
     rows.some((it) => it.profile === profile && isNamed(it.row, name) && isAt(it.row, baseUrl)),
   );
+  const isItsRow = ({ row, profile: owner }: (typeof rows)[number]) => isAt(row, baseUrl) && hasOwnKey(row, owner);
+  /** What other profiles call it, unless the name means another server in one of them, or the general keys. */
+  const isShared = (name: string) => {
+    const named = rows.filter(({ row }) => isNamed(row, name));
+    return named.length > 0 && named.every(isItsRow);
+  };
   // Two names can lead to one variable, and the key there is one server's only.
   const variablesOf = (row: unknown) =>
     isMapping(row) ? [row.key_env, typeof row.name === 'string' && customProviderEnvKey(row.name)] : [];
   const isFree = (name: string) =>
-    rows.every(
-      ({ row, profile: owner }) =>
-        !variablesOf(row).includes(customProviderEnvKey(name)) || (isAt(row, baseUrl) && hasOwnKey(row, owner)),
-    ) && [...others, ...taken].every((other) => typeof other !== 'string' || providerNameKey(other) !== name);
-  const name = own ?? names.find(isFree);
+    rows.every((it) => !variablesOf(it.row).includes(customProviderEnvKey(name)) || isItsRow(it));
+  const mayBeUsed = names.filter((name) =>
+    [...others, ...taken].every((other) => typeof other !== 'string' || providerNameKey(other) !== name),
+  );
+  const name = own ?? mayBeUsed.find(isShared) ?? mayBeUsed.find(isFree);
   if (!name) throw new Error('provider-name-taken');
   return name;
 }

@@ -2,7 +2,6 @@ import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import {
   customProviderEnvKey,
   envKeyForCustomProvider,
-  expectedEnvKeyForUrl,
   personalEnvKeyForUrl,
 } from '../../../shared/models/provider-keys.ts';
 import { isProvidersAddress, namedAddress, providerChoice } from '../../../shared/models/providers.ts';
@@ -27,9 +26,8 @@ export interface ModelForm {
   baseUrl: string;
   contextLength: string;
   vision: 'auto' | 'true' | 'false';
-  /** As typed, or as read back. */
-  key: string;
-  keyTouched: boolean;
+  /** As typed. Without one the server gets the key that it has. */
+  key?: string;
 }
 
 export function formOf(row?: SavedModel): ModelForm {
@@ -42,8 +40,6 @@ export function formOf(row?: SavedModel): ModelForm {
     baseUrl,
     contextLength: contextLength > 0 ? String(contextLength) : '',
     vision: typeof supportsVision === 'boolean' ? `${supportsVision}` : 'auto',
-    key: '',
-    keyTouched: false,
   };
 }
 
@@ -54,7 +50,8 @@ export function withAddress(form: ModelForm, baseUrl: string): ModelForm {
   return guess === form.provider ? { ...form, baseUrl } : { ...form, baseUrl, provider: guess, providerIs: 'guessed' };
 }
 
-export function withChosenProvider(form: ModelForm, provider: string): ModelForm {
+/** A key that was typed for one provider isn't meant for another. */
+export function withChosenProvider({ key: _, ...form }: ModelForm, provider: string): ModelForm {
   return { ...form, provider, providerIs: 'chosen', baseUrl: addressAfterChoice(provider, form.baseUrl) };
 }
 
@@ -86,23 +83,13 @@ export function vendorVariableOf({ provider }: ModelForm, row: ListedModel | und
 export const keyNameOf = ({ provider, name }: Pick<SavedModel, 'provider' | 'name'>) =>
   boundProviderName(provider) || name.trim();
 
+/** The key of a row of an engine elsewhere, which keeps it under names that others share. */
 export function storedKeyOf(row: ListedModel, env: Readonly<Record<string, string>>): string | undefined {
   const name = keyNameOf(row);
-  if (row.keyVariable) return env[row.keyVariable];
-  // The variable that its host suggests may hold another server's key.
-  if (row.keyless) return env[customProviderEnvKey(name)];
-  return [
-    personalEnvKeyForUrl(name, row.baseUrl),
-    envKeyForCustomProvider(name, row.baseUrl),
-    customProviderEnvKey(name),
-  ]
+  const { baseUrl } = row;
+  return [personalEnvKeyForUrl(name, baseUrl), envKeyForCustomProvider(name, baseUrl), customProviderEnvKey(name)]
     .map((variable) => env[variable])
     .find(Boolean);
-}
-
-/** What stands in the key's field. One that was only read back leaves no vendor for another server, and none for a vendor. */
-export function shownKey({ key, keyTouched, baseUrl }: ModelForm, row?: SavedModel): string {
-  return keyTouched || expectedEnvKeyForUrl(baseUrl) === expectedEnvKeyForUrl(row?.baseUrl ?? '') ? key : '';
 }
 
 /** Only a saved window of a server that no provider's name stands for can be linked to an account. */

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { isSameEndpoint } from '../../../shared/models/model-route.ts';
+import { isSameHost } from '../../../shared/models/model-route.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { isCustomProvider, ModelField, providerLabelKey, takesAddress } from '../../providers/index.ts';
+import { isCustomProvider, ModelField, providerLabelKey, takesAddress, useServerKey } from '../../providers/index.ts';
 import { Field, FormDialog, Input, SecretInput, Select, toast } from '../../ui/index.ts';
 import { isKeptByCatalog, isNamedByCatalog } from '../library/rows.ts';
 import { ProviderSelect } from '../provider-select.tsx';
@@ -14,7 +14,6 @@ import {
   type ModelForm,
   mayLinkAccount,
   needsAddress,
-  shownKey,
   storedKeyOf,
   vendorVariableOf,
   withAddress,
@@ -53,14 +52,10 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
 
   useEffect(() => {
     window.ostrelAPI.getEnv(profile).then(
-      (stored) => {
-        setEnv(stored);
-        if (!row || !isCustomProvider(row.provider)) return;
-        setForm((old) => (old.keyTouched ? old : { ...old, key: storedKeyOf(row, stored) ?? '' }));
-      },
+      setEnv,
       () => {}, // The field stays empty, and the stored key as it is.
     );
-  }, [row, profile]);
+  }, [profile]);
 
   async function handleSave() {
     setChecked(true);
@@ -84,12 +79,11 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const isFixed = row !== undefined && isNamedByCatalog(row);
   const isCustom = isCustomProvider(provider);
   const variable = vendorVariableOf(form, row, local);
-  const key = shownKey(form, row);
-  const storedAs = variable || (key && !form.keyTouched && row?.keyVariable);
-  const takesKey = isCustom || variable !== '';
-  // A key that was only read back doesn't go to an address that is still being typed.
-  const keyBelongs = takesKey && (form.keyTouched || (isCustom && isSameEndpoint(baseUrl, row?.baseUrl)));
-  const apiKey = (keyBelongs && form.key) || undefined;
+  const formerUrl = row?.provider === provider ? row.baseUrl : undefined;
+  const found = useServerKey(profile, local && isCustom ? { provider, baseUrl, formerUrl } : undefined);
+  const keptFar = !local && isCustom && row && isSameHost(row.baseUrl, baseUrl) ? storedKeyOf(row, env) : undefined;
+  const storedKey = env[variable || (found ?? '')] ?? keptFar ?? '';
+  const storedAs = variable || (form.key === undefined && storedKey && found);
   const guessTag = form.providerIs === 'guessed' && <span className="note soft">&nbsp;{t('models.guessed')}</span>;
   return (
     <FormDialog
@@ -146,7 +140,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               onChange={({ target: { value } }) => edit((old) => withAddress(old, value))}
             />
           </Field>
-          {takesKey && (
+          {(isCustom || variable) && (
             <Field
               label={optional('models.apiKeyLabel')}
               help={
@@ -158,8 +152,8 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               <SecretInput
                 autoFocus={atKey}
                 placeholder="sk-…"
-                value={variable && !form.keyTouched ? (env[variable] ?? '') : key}
-                onChange={({ target }) => change({ key: target.value, keyTouched: true })}
+                value={form.key ?? storedKey}
+                onChange={({ target }) => change({ key: target.value })}
               />
             </Field>
           )}
@@ -172,7 +166,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
             query={{
               provider,
               baseUrl: takesAddress(provider) ? baseUrl : namedAddress(provider, baseUrl),
-              apiKey,
+              apiKey: form.key,
               profile,
               enabled: open,
             }}

@@ -3,7 +3,7 @@ import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { stubApi } from '../../api.fixture.ts';
 import { deleteModel } from '../library/delete-model.ts';
-import { formOf, type ModelForm, storedKeyOf, withAddress, wrongFields } from './form.ts';
+import { formOf, type ModelForm, withAddress, withChosenProvider, wrongFields } from './form.ts';
 import { saveModel } from './save-model.ts';
 
 const RELAY = 'https://relay.example/v1';
@@ -51,19 +51,21 @@ test.each([
   expect(calls('updateModel')[0]?.[2]).toBe(change);
 });
 
-test('a row that moves to another address is bound anew, with its key', async () => {
+test('only a typed key is sent; without one the former address is named, for whoever knows its key', async () => {
   const calls = engine(MANAGED);
-  await save(OWN, { baseUrl: 'http://localhost:2/v1', key: storedKeyOf(OWN, { CUSTOM_PROVIDER_LOCALHOST_KEY: 'sk' }) });
-  expect(calls('bindPersonalProvider')).toMatchObject([[{ provider: 'custom', key: 'sk' }, 'work']]);
+  const baseUrl = 'http://localhost:2/v1';
+  await save(OWN, { baseUrl });
+  await save(OWN, { baseUrl, key: ' sk ' });
+  const bound = { provider: OWN.provider, baseUrl, model: OWN.model, formerUrl: OWN.baseUrl };
+  expect(calls('bindPersonalProvider')).toEqual([
+    [bound, 'work'],
+    [{ ...bound, key: 'sk' }, 'work'],
+  ]);
 });
 
-test.each([
-  ['https://api.groq.com/openai/v1', 'https://proxy.invalid/v1'],
-  ['https://proxy.invalid/v1', 'https://api.groq.com/openai/v1'],
-])('the key that was read back stays with its server when a row moves from %s to %s', async (from, to) => {
-  const calls = engine(MANAGED);
-  await save(row('own', { provider: 'custom', baseUrl: from }), { baseUrl: to, key: 'of the old one' });
-  expect(calls('bindPersonalProvider')[0]?.[0]).not.toHaveProperty('key');
+test('a key that was typed for one provider goes to no other', () => {
+  expect(withChosenProvider({ ...formOf(), key: 'sk' }, 'deepseek')).not.toHaveProperty('key');
+  expect(withAddress({ ...formOf(), key: 'sk' }, 'http://localhost:2/v2')).toHaveProperty('key', 'sk');
 });
 
 test('a vendor for which the user has a key of their own is bound at its address', async () => {
@@ -75,7 +77,7 @@ test('a vendor for which the user has a key of their own is bound at its address
 test('a typed address leads to its provider, which gets the key and is named with its address', async () => {
   const calls = engine(OWN);
   const typed = withAddress(formOf(), 'https://api.moonshot.cn');
-  await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk', keyTouched: true });
+  await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk' });
   expect(calls('setEnv')).toEqual([['KIMI_API_KEY', 'sk', 'work']]);
   expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['kimi', 'k', 'https://api.moonshot.cn/v1']);
 });
@@ -91,7 +93,7 @@ test.each([
 
 test('without a binding, an emptied key goes from every place where it may be kept', async () => {
   const calls = engine(MANAGED, { bindPersonalProvider: () => null });
-  await save(row('Far', { provider: 'custom', baseUrl: 'https://api.moonshot.cn/v1' }), { keyTouched: true });
+  await save(row('Far', { provider: 'custom', baseUrl: 'https://api.moonshot.cn/v1' }), { key: '' });
   expect(calls('setEnv').map(([key]) => key)).toEqual(['KIMI_API_KEY', 'MOONSHOT_API_KEY', 'CUSTOM_PROVIDER_FAR_KEY']);
 });
 
@@ -113,13 +115,6 @@ test('the default’s row stays when the default can’t be moved', async () => 
   const calls = engine(OWN, { setModelConfig: () => false });
   await expect(deleteModel(OWN, [OWN, MANAGED], 'work')).rejects.toThrow();
   expect(calls('removeModel')).toEqual([]);
-});
-
-test('the key of another service is never read back for a stranger’s server that is called like it', () => {
-  const stranger = row('s', { provider: 'custom:api.notion.xyz', baseUrl: 'https://api.notion.xyz/v1', keyless: true });
-  const env = { NOTION_API_KEY: 'sk-notion' };
-  expect(storedKeyOf(stranger, env)).toBeUndefined();
-  expect(storedKeyOf(stranger, { ...env, CUSTOM_PROVIDER_API_NOTION_XYZ_KEY: 'sk-typed' })).toBe('sk-typed');
 });
 
 test('a new model on a server of one’s own needs its address', () => {

@@ -1,5 +1,5 @@
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
-import { isSameEndpoint } from '../../../shared/models/model-route.ts';
+import { isSameEndpoint, isSameHost } from '../../../shared/models/model-route.ts';
 import {
   customProviderEnvKey,
   envKeyForCustomProvider,
@@ -7,10 +7,10 @@ import {
 } from '../../../shared/models/provider-keys.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
-import { isCustomProvider, lacksKey, ownKeyAddress, takesAddress } from '../../providers/index.ts';
+import { isCustomProvider, ownKeyAddress, takesAddress } from '../../providers/index.ts';
 import { isDefaultRow, moveDefault } from '../library/default-route.ts';
 import { isNamedByCatalog, routeAddressOf } from '../library/rows.ts';
-import { formOf, keyNameOf, type ModelForm, shownKey, vendorVariableOf } from './form.ts';
+import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
 
 type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
 
@@ -28,15 +28,17 @@ export async function saveModel(
   const newWindow = form.contextLength.trim() === formOf(row).contextLength ? undefined : contextLength;
   if (row && isNamedByCatalog(row)) return updateFields(row, {}, newWindow, profile);
   // First: a stored key decides whether its vendor has to be bound.
-  if (form.keyTouched) await storeKey(vendorVariableOf(form, row, local), form.key.trim(), profile);
+  if (form.key !== undefined) await storeKey(vendorVariableOf(form, row, local), form.key.trim(), profile);
   const binding = await bindingFor(form, row, profile);
   const bound = binding && (await api.bindPersonalProvider(binding, profile));
-  if (!bound && form.keyTouched && isCustomProvider(form.provider)) await storeUnboundKey(form, profile);
+  // An engine elsewhere would send the key of a named server to whatever address the name comes with.
+  const leavesHost = row?.baseUrl && isCustomProvider(form.provider) && !isSameHost(row.baseUrl, form.baseUrl);
+  if (!bound && isCustomProvider(form.provider)) await storeUnboundKey(form, profile);
 
   const fields: Fields = {
     name: form.name.trim(),
     model: form.model.trim(),
-    provider: bound || form.provider,
+    provider: bound || (leavesHost ? 'custom' : form.provider),
     baseUrl: bound && binding ? binding.baseUrl : (namedAddress(form.provider, form.baseUrl) ?? form.baseUrl.trim()),
     supportsVision: form.vision === 'auto' ? null : form.vision === 'true',
   };
@@ -44,28 +46,21 @@ export async function saveModel(
 }
 
 async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile: string) {
-  const { provider, keyTouched } = form;
-  const [baseUrl, key] = [form.baseUrl.trim(), shownKey(form, row).trim()];
+  const { provider } = form;
+  const [baseUrl, key] = [form.baseUrl.trim(), form.key?.trim()];
   const binding: PersonalProvider = { provider, baseUrl, model: form.model.trim(), apiMode: row?.apiMode };
   if (!takesAddress(provider)) {
     if (row?.managedEndpoint && row.provider === provider) return undefined;
     const address = ownKeyAddress(provider, await window.ostrelAPI.getEnv(profile));
     return address ? { ...binding, baseUrl: address } : undefined;
   }
-  if (!baseUrl) return undefined;
-  // A name belongs to one address. The row that moves gets its new host's, and takes the key in its field along.
-  const hasMoved = row?.baseUrl && !isSameEndpoint(row.baseUrl, baseUrl);
-  if (hasMoved) return { ...binding, provider: 'custom', ...((keyTouched || key) && { key }) };
-  // A server that was saved without a provider of its own goes on so for as long as it can be used.
-  const isUnbound = row?.provider === provider && !provider.startsWith('custom:');
-  if (isUnbound && !keyTouched && !(await lacksKey(profile, { provider, model: row.model, baseUrl: row.baseUrl })))
-    return undefined;
-  return keyTouched ? { ...binding, key } : binding;
+  return baseUrl ? { ...binding, key, formerUrl: row?.baseUrl } : undefined;
 }
 
 /** For a row without an address, and for an engine on another machine. */
 async function storeUnboundKey(form: ModelForm, profile: string): Promise<void> {
-  const [name, baseUrl, key] = [keyNameOf(form), form.baseUrl.trim(), form.key.trim()];
+  const [name, baseUrl, key] = [keyNameOf(form), form.baseUrl.trim(), form.key?.trim()];
+  if (key === undefined) return;
   const places = [
     envKeyForCustomProvider(name, baseUrl),
     hostDerivedEnvKeyForUrl(baseUrl),

@@ -1,13 +1,12 @@
 import { useState } from 'react';
 import type { AuxiliaryTaskConfig } from '../../../shared/models/auxiliary-tasks.ts';
-import { isSameEndpoint } from '../../../shared/models/model-route.ts';
 import { useI18n } from '../../i18n/index.ts';
 import {
   addressAfterChoice,
-  boundProviderName,
   ModelField,
   missingIn,
   takesAddress,
+  useServerKey,
   withOwnKey,
 } from '../../providers/index.ts';
 import { refusalOf } from '../../refusal.ts';
@@ -36,23 +35,21 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
   const errorOf = (field: 'baseUrl' | 'model') =>
     checked && missing.includes(field) ? t(`providers.missing.${field}`) : undefined;
 
+  const server = { provider, baseUrl, formerUrl: config.baseUrl };
+  const isKeyless = useServerKey(profile, hasAddress ? server : undefined) === null;
+
   /** Under the plain name "custom" the engine would send the general keys to a server that nobody meant them for. */
-  async function bindNewServer() {
-    const isHere = (it: Pick<AuxiliaryTaskConfig, 'baseUrl'>) => isSameEndpoint(it.baseUrl, baseUrl);
-    if (!hasAddress || (provider === config.provider && isHere(config))) return withOwnKey(route, profile);
-    const api = window.ostrelAPI;
-    // The server of a saved model has the same key here.
-    const saved = (await api.listModels(profile)).find((row) => takesAddress(row.provider) && isHere(row))?.provider;
-    if (saved && !boundProviderName(saved)) return { ...route, provider: saved };
-    const name = saved ?? (boundProviderName(provider) ? 'custom' : provider); // A name belongs to one address.
-    return { ...route, provider: (await api.bindPersonalProvider({ ...route, provider: name }, profile)) ?? name };
+  async function withItsKey() {
+    if (!hasAddress || !baseUrl.trim()) return withOwnKey(route, profile);
+    const bound = await window.ostrelAPI.bindPersonalProvider({ ...route, formerUrl: config.baseUrl }, profile);
+    return { ...route, provider: bound ?? provider };
   }
 
   async function save() {
     setChecked(true);
     if (!open || missing.length > 0) return; // While it fades out, its button is still there.
     setFailure(undefined);
-    const answer = await bindNewServer()
+    const answer = await withItsKey()
       .then((saved) => window.ostrelAPI.setAuxiliaryTask(config.task, saved, profile))
       .catch(refusalOf);
     if (answer === true) await onSaved();
@@ -82,7 +79,11 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
         />
       </Field>
       {hasAddress && (
-        <Field label={t('constants.auxiliaryBaseUrlLabel')} error={errorOf('baseUrl')}>
+        <Field
+          label={t('constants.auxiliaryBaseUrlLabel')}
+          help={isKeyless && t('models.sideTaskKeyless')}
+          error={errorOf('baseUrl')}
+        >
           <Input
             className="code"
             spellCheck={false}

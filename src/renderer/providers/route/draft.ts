@@ -2,6 +2,7 @@ import { explicitManagedProviderSlot } from '../../../shared/models/managed-rout
 import {
   type ActiveModelConfig,
   isSameEndpoint,
+  isSameHost,
   type ModelConfig,
   type ModelRoute,
 } from '../../../shared/models/model-route.ts';
@@ -101,7 +102,8 @@ export function keyVariableOf(draft: RouteDraft, active: ActiveRoute, local: boo
   if (!showsAddress(draft)) return vendorKeyVariable(provider, local);
   if (!local) return resolveCompatEnvKey(baseUrl.trim());
   if (!isOwnServer(baseUrl)) return personalEnvKeyForUrl('', baseUrl);
-  if (!staysAtServer(draft, active)) return '';
+  const takesKeyAlong = draft.provider === draftOf(active).provider && isSameHost(active.baseUrl, baseUrl);
+  if (!takesKeyAlong) return '';
   return active.keyVariable ?? envKeyForCustomProvider(boundProviderName(active.provider), baseUrl);
 }
 

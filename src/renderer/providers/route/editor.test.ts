@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ActiveModelConfig } from '../../../shared/models/model-route.ts';
 import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
 import { stubApi } from '../../api.fixture.ts';
-import { type RouteDraft, withProvider } from './draft.ts';
+import type { RouteDraft } from './draft.ts';
 import { createRouteEditor } from './editor.ts';
 
 const RELAY = 'https://relay.example/v1';
@@ -33,8 +33,7 @@ async function open(first: ActiveModelConfig, env: Record<string, string> = {}, 
   editor.open();
   const calls = (name: string) => asked.mock.calls.filter((call) => call[0] === name).map(([, args]) => args);
   const writes = () => asked.mock.calls.map(([name]) => name).filter((name) => WRITES.includes(name));
-  const choose = (id: string) => editor.edit(withProvider(editor.state.get().draft, id));
-  return { ...editor, engine, addModel, calls, writes, choose };
+  return { ...editor, engine, addModel, calls, writes };
 }
 
 test('the managed route stays managed: untouched when nothing is edited, by its saved model when that is', async () => {
@@ -71,13 +70,24 @@ test.each(['http://localhost:9001/v1', 'https://llm.maker.com.invalid/v1'])(
   },
 );
 
+test('a key that was typed for one server goes to no preset that is pressed afterwards', async () => {
+  const editor = await open(BOUND);
+  editor.edit({ baseUrl: 'http://localhost:9001/v1' });
+  editor.holdKey('typed');
+  editor.edit({ baseUrl: 'http://localhost:9001/v2' });
+  expect(editor.state.get().waitingKey).toBe('typed');
+  editor.choose('ollama');
+  await editor.completeModelEdit();
+  expect(editor.calls('bindPersonalProvider')[0]?.[0]).toMatchObject({ provider: 'ollama', key: undefined });
+});
+
 test('a mended key is bound once', async () => {
   const editor = await open({ ...BOUND, keyVariable: 'SHARED_KEY' }, { SHARED_KEY: 'wrong' });
   expect(editor.keyVariable()).toBe('SHARED_KEY');
   editor.holdKey('right');
   await editor.completeModelEdit();
   await editor.completeModelEdit();
-  expect(editor.calls('bindPersonalProvider')).toEqual([[{ ...BOUND, key: 'right' }, 'work']]);
+  expect(editor.calls('bindPersonalProvider')).toEqual([[{ ...BOUND, key: 'right', formerUrl: HERE }, 'work']]);
 });
 
 test.each([
@@ -138,7 +148,7 @@ test.each([
 test('the server in force that chats refuse for want of a key is bound without one, and only then', async () => {
   const editor = await open(BOUND, {}, { ok: false, code: 'MISSING_API_KEY' });
   await editor.completeModelEdit();
-  expect(editor.calls('bindPersonalProvider')).toEqual([[BOUND, 'work']]);
+  expect(editor.calls('bindPersonalProvider')).toEqual([[{ ...BOUND, formerUrl: HERE }, 'work']]);
   const other = await open(BOUND);
   await other.completeModelEdit();
   expect(other.writes()).toEqual([]);

@@ -13,6 +13,7 @@ import {
   keyWaitsForBinding,
   missingIn,
   type RouteDraft,
+  withProvider,
 } from './draft.ts';
 import { planRoute } from './plan.ts';
 
@@ -90,6 +91,14 @@ export function createRouteEditor(profile: string, local: boolean) {
     set({ draft: next, editing: true, missing: missing.filter((field) => missingIn(next).includes(field)) });
   }
 
+  /** What was typed for one server isn't meant for the next. */
+  function choose(provider: string): void {
+    const { draft } = state.get();
+    const next = withProvider(draft, provider);
+    if (next.provider !== draft.provider || next.baseUrl !== draft.baseUrl) set({ waitingKey: undefined });
+    edit(next);
+  }
+
   const holdKey = (waitingKey: string) => set({ waitingKey });
 
   /** A box's route can't be changed, only replaced by one of the user's own. */
@@ -163,5 +172,19 @@ export function createRouteEditor(profile: string, local: boolean) {
     return true;
   }
 
-  return { profile, local, keys, ownKeys, state, keyVariable, load, edit, holdKey, open, cancel, completeModelEdit };
+  return {
+    profile,
+    local,
+    keys,
+    ownKeys,
+    state,
+    keyVariable,
+    load,
+    edit,
+    choose,
+    holdKey,
+    open,
+    cancel,
+    completeModelEdit,
+  };
 }

@@ -47,8 +47,8 @@ export function planRoute({ draft: typed, active, library, env, typedKey, isRefu
   const provider = isCompatibleProvider(draft.provider) ? 'custom' : draft.provider;
   const plan: RoutePlan = { route: { provider, model, baseUrl }, addsRow: true };
   if (showsAddress(draft) && baseUrl) {
-    const key = typedKey === undefined ? {} : { key: typedKey };
-    return { ...plan, binding: { provider: providerToBind(draft, active), model, baseUrl, ...key } };
+    const server = { provider: providerToBind(draft, active), baseUrl, key: typedKey, formerUrl: active.baseUrl };
+    return { ...plan, binding: { ...server, model } };
   }
   return vendorAddress ? { ...plan, binding: { provider, model, baseUrl: vendorAddress } } : plan;
 }

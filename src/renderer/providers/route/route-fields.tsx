@@ -5,7 +5,7 @@ import { useStore } from '../../store.ts';
 import { Banner, Field, Input, SecretInput } from '../../ui/index.ts';
 import { KeyField } from '../keys/key-field.tsx';
 import { ModelField } from '../model-field.tsx';
-import { keyVariableOf, keyWaitsForBinding, type RouteDraft, showsAddress, withProvider } from './draft.ts';
+import { keyVariableOf, keyWaitsForBinding, type RouteDraft, showsAddress } from './draft.ts';
 import type { RouteEditor } from './editor.ts';
 import { ProviderChoice } from './provider-choice.tsx';
 import './route.css';
@@ -22,10 +22,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const { profile, local, ownKeys: keys, edit } = editor;
   const { draft, active, waitingKey, missing, committing, status } = useStore(editor.state);
   const { provider, model, baseUrl } = draft;
-  // The key lists models only at the address for which it was typed, never at one that is half typed after it.
-  const [typed, setTyped] = useState({ server: '', key: '' });
-  const server = `${provider} ${baseUrl}`;
-  const apiKey = (typed.server === server && typed.key) || undefined;
+  const [typedKey, setTypedKey] = useState('');
 
   const hasAddress = showsAddress(draft);
   const variable = keyVariableOf(draft, active, local);
@@ -34,12 +31,12 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const errorOf = (field: keyof RouteDraft) => (missing.includes(field) ? t(`providers.missing.${field}`) : undefined);
 
   function onKeyTyped(key: string): void {
-    setTyped({ server, key });
+    setTypedKey(key);
     edit({});
   }
   return (
     <fieldset className="stack route-fields" disabled={committing !== undefined || status !== 'ready'}>
-      <ProviderChoice draft={draft} onChoose={(id) => edit(withProvider(draft, id))} error={errorOf('provider')} />
+      <ProviderChoice draft={draft} onChoose={editor.choose} error={errorOf('provider')} />
       {hasAddress && (
         <Field label={t('common.baseUrl')} help={t('settings.customBaseUrlHint')} error={errorOf('baseUrl')}>
           <Input
@@ -94,7 +91,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
         query={{
           provider,
           baseUrl: hasAddress ? baseUrl : namedAddress(provider, baseUrl),
-          apiKey,
+          apiKey: typedKey,
           profile,
           enabled: visible,
         }}

@@ -4,7 +4,6 @@ export const filesEn = {
     providersNoList: 'custom_providers must be a list.',
     providerNameMissing: 'Enter a provider name.',
     providerNameTaken: 'Another account already uses this provider name. Choose that account.',
-    providerElsewhere: 'A provider of this name uses a different address.',
     providersChanged: 'The provider configuration has changed. Save again.',
     keyNotSaved: 'Your key could not be saved. Try again.',
     engineNotReady: 'The configuration is saved, but the engine is not ready yet. Try again shortly.',

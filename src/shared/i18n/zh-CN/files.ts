@@ -4,7 +4,6 @@ export const filesZh = {
     providersNoList: 'custom_providers 需要使用列表格式。',
     providerNameMissing: '请填写提供商名称。',
     providerNameTaken: '提供商名称已被其他账号占用，请选择对应的自配账号。',
-    providerElsewhere: '同名提供商使用了不同的接口地址。',
     providersChanged: '提供商配置已变化，请重新保存。',
     keyNotSaved: '自配 Key 保存失败，请重试。',
     engineNotReady: '配置已保存，引擎尚未就绪，请稍后重试。',

@@ -37,6 +37,7 @@ export const modelsZh = {
   isDefault: '默认',
   otherModels: '其他模型',
   sideTaskModelPlaceholder: '例如 gpt-4o-mini',
+  sideTaskKeyless: '此服务器不会收到密钥。如果它需要密钥，请先在“模型”中添加它的一个模型并填写密钥。',
   box: {
     heading: '一体机 · {{site}}',
     noSite: '单位名称暂无数据',

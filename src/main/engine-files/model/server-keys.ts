@@ -1,0 +1,48 @@
+/** Which key a server of the user's own gets in a profile. */
+import type { RoutedServer } from '../../../shared/models/model-change.ts';
+import { isSameHost } from '../../../shared/models/model-route.ts';
+import { personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import { managedProviderKeys } from '../../box-manifest/index.ts';
+import { isMapping } from '../../shared-files/index.ts';
+import { certainSecretMap } from '../keys/command-secrets.ts';
+import { getSecret } from '../keys/secrets.ts';
+import { isAt, isNamed, type ProviderRow, providerRows } from './server-names.ts';
+
+/** With this as its key the engine looks for no other. Without any it would try the general ones. */
+export const NO_KEY = 'no-key-required';
+
+/** A locked vault tells nothing. */
+export const mayHaveValue = (variable: string, profile?: string | null): boolean =>
+  Boolean(getSecret(variable, profile)) || !certainSecretMap(profile);
+
+/**
+ * What a server has for a key while nobody types one: the row of its provider, else another one under which it has a
+ * key, else that of the address from which a route moves there, if that is on the same host.
+ */
+export function rowWithKeyFor(
+  { provider, baseUrl, formerUrl }: RoutedServer,
+  config: unknown,
+  profile?: string | null,
+): ProviderRow | undefined {
+  const { model, ...rest } = isMapping(config) ? config : {};
+  const ofBox = managedProviderKeys(profile);
+  const rows = providerRows(rest).filter((row) => !ofBox.some((name) => isNamed(row, name)));
+  // One without either was written by hand, for the general keys.
+  const hasKey = ({ api_key: written, key_env: variable }: ProviderRow) =>
+    written ? written !== NO_KEY : typeof variable !== 'string' || mayHaveValue(variable, profile);
+  const keyedAt = (address: string, all: readonly unknown[]) => all.filter((row) => isAt(row, address)).find(hasKey);
+  const own = rows.filter((row) => isNamed(row, providerNameKey(provider)));
+  const known = keyedAt(baseUrl, [...own, ...rows]);
+  if (known || !formerUrl || !isSameHost(formerUrl, baseUrl)) return known;
+  // The default's key may stand beside it, and would stay behind.
+  return keyedAt(formerUrl, isMapping(model) && model.api_key ? [...rows, model] : rows);
+}
+
+/** Where a typed key is kept. A server that moved within its host may still use the variable of its former name. */
+export function variableForKey(name: string, baseUrl: string, others: readonly unknown[]): string {
+  const taken = others.map((row) => (row as ProviderRow | null)?.key_env);
+  const variables = [name, ...others.map((_, index) => `${name}-${index + 2}`)].map((it) =>
+    personalEnvKeyForUrl(it, baseUrl),
+  );
+  return variables.find((it) => !taken.includes(it)) ?? personalEnvKeyForUrl(name, baseUrl);
+}

@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { isServerAddress } from './addresses.ts';
+
+interface EditedServer {
+  provider: string;
+  baseUrl: string;
+  /** Where the edited route led with this provider. */
+  formerUrl?: string;
+}
+
+/**
+ * Where in `.env` the key is kept that a server gets while none is typed: '' for elsewhere, null when it gets none, and
+ * undefined until that is known, and while there is no server.
+ */
+export function useServerKey(profile: string, server?: EditedServer): string | null | undefined {
+  const { provider = '', baseUrl = '', formerUrl } = server ?? {};
+  const [found, setFound] = useState<string | null>();
+  useEffect(() => {
+    let isCurrent = true;
+    const asked = isServerAddress(baseUrl)
+      ? window.ostrelAPI.findServerKey({ provider, baseUrl, formerUrl }, profile)
+      : Promise.resolve(undefined);
+    asked.then(
+      (key) => isCurrent && setFound(key),
+      () => {}, // The field stays empty, and the key as it is.
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [profile, provider, baseUrl, formerUrl]);
+  return found;
+}
