@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { describe, expect, test, vi } from 'vitest';
-import { readEnv } from '../engine-files/index.ts';
+import { readConfigDocument, readEnv } from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import {
   addModel,
@@ -32,6 +32,27 @@ test("the first listing adopts the profile's providers, and their keys whole", (
   );
   expect(listModels()).toMatchObject([{ name: 'my llm', provider: 'custom:my-llm', model: 'a', baseUrl: AT }]);
   expect(readEnv()).toEqual({ ACME_API_KEY: 'mine', CUSTOM_PROVIDER_MY_LLM_KEY: 'ab#cd' });
+});
+
+test.each<[string, object, object, string]>([
+  ['a written key', { api_key: 'k' }, {}, 'custom:mine'],
+  ['a key in .env', { key_env: 'MINE' }, {}, 'custom:mine'],
+  ['no key', { key_env: 'NONE' }, {}, 'custom'],
+  ['a key, but the default has its own', { api_key: 'k' }, { api_key: 'own' }, 'custom'],
+])('at the first start a plain default is named after its server, if that has %s', (_, key, beside, provider) => {
+  const model = { provider: 'custom', default: 'm', base_url: `${AT}/`, context_length: 5000, ...beside };
+  const config = { model, auxiliary: { curator: { provider: 'custom', model: 's', base_url: AT } } };
+  for (const profile of ['', 'profiles/work/']) {
+    home.write(
+      `${profile}config.yaml`,
+      JSON.stringify({ ...config, custom_providers: [{ name: 'Mine', base_url: AT, ...key }] }),
+    );
+    home.write(`${profile}.env`, 'MINE=k\n');
+  }
+  listModels();
+  for (const profile of ['default', 'work'])
+    expect(readConfigDocument(profile)).toMatchObject({ model: { ...model, provider } });
+  expect(Object.keys(readEnv())).toEqual(['MINE']);
 });
 
 test('a damaged library lists as empty, and is not seeded', () => {

@@ -1,10 +1,23 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync } from 'node:fs';
+import { AUX_TASK_SLOTS } from '../../shared/models/auxiliary-tasks.ts';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { isRecord, listOf } from '../../shared/record.ts';
+import { isRecord, listOf, textOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
-import { getSecret, NO_KEY, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import {
+  editConfig,
+  getSecret,
+  hasOwnKey,
+  NO_KEY,
+  readConfigDocument,
+  readEnv,
+  rowWithKeyFor,
+  setEnvValue,
+} from '../engine-files/index.ts';
+import { enginePaths, isValidNamedProfileName } from '../profile-paths/index.ts';
+import { valueAt } from '../shared-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -30,6 +43,7 @@ export function seedDefaults(profile?: string, relayEndpoint = ''): SavedModel[]
     const ofBox = managedProviderKeys(profile);
     const own = loadCustomProviders(profile).filter(({ name }) => !ofBox.includes(name));
     for (const provider of own) seeded.push(...adopt(provider, profile));
+    for (const name of profilesHere()) nameServersWithKey(name);
   } catch (error) {
     console.error('Failed to load custom providers:', error);
   }
@@ -77,6 +91,32 @@ function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   const route = hasKey ? bound : { provider: 'custom' };
   const mode = apiMode === undefined ? {} : { apiMode };
   return [{ id: randomUUID(), name, ...route, model, baseUrl, ...mode, createdAt: Date.now() }];
+}
+
+function profilesHere(): string[] {
+  const folders = existsSync(enginePaths.PROFILES_DIR) ? readdirSync(enginePaths.PROFILES_DIR) : [];
+  return ['default', ...folders.filter(isValidNamedProfileName)];
+}
+
+/**
+ * Under the plain name "custom" the engine doesn't look for the key that the user has written beside the server's name,
+ * and chats would be refused for want of one.
+ */
+function nameServersWithKey(profile: string): void {
+  const config = readConfigDocument(profile);
+  const plain = [['model'], ...AUX_TASK_SLOTS.map((task) => ['auxiliary', task])].flatMap((path) => {
+    const route = valueAt(config, path);
+    const isPlain = isRecord(route) && textOf(route.provider).trim() === 'custom' && !route.api_key;
+    const server = isPlain && { provider: 'custom', baseUrl: textOf(route.base_url) };
+    const row = server ? rowWithKeyFor(server, config, profile) : undefined;
+    return row?.name && hasOwnKey(row, profile)
+      ? { path, provider: `custom:${providerNameKey(textOf(row.name))}` }
+      : [];
+  });
+  if (plain.length === 0) return;
+  editConfig(profile, (document) => {
+    for (const { path, provider } of plain) document.set([...path, 'provider'], provider);
+  });
 }
 
 /** Its field shows the key from there. */
