@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { ostrelCliArgs } from '../engine-files/index.ts';
 import { interpreterNames } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
-import { sameOwnershipPath } from './records/pid-record.ts';
+import { sameName } from './records/pid-record.ts';
 
 /** The default profile has no name to give. */
 export const gatewayCliCommandArgs = (profile: string, words: readonly string[]) =>
@@ -24,7 +24,7 @@ const withConsole = (path: string) => path.replace(/pythonw(?=[^\\/]*$)/i, 'pyth
 
 /** Whether both paths name one interpreter, with or without a console. */
 export const sameInterpreter = (one: unknown, other: string, platform?: NodeJS.Platform) =>
-  typeof one === 'string' && sameOwnershipPath(withConsole(one), withConsole(other), platform);
+  typeof one === 'string' && one !== '' && sameName(withConsole(one), withConsole(other), platform);
 
 /** Nothing when the interpreter isn't there. */
 export function realInterpreter(): string | undefined {

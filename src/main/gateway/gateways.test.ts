@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -15,6 +15,7 @@ import { gatewayOwnershipProbe, pidIsAlive } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayArguments, isGatewayCommandLine } from './command.ts';
 import { createGateways, type Gateways } from './gateways.ts';
+import { createHandlers } from './handlers.ts';
 import { gatewaySettings } from './ownership/owner.ts';
 import { getProfilePort } from './ports.ts';
 import { gatewayWish, noteWish } from './records/notes.ts';
@@ -407,6 +408,33 @@ describe('stopping and restarting', () => {
     void start();
     await gateways.whenGatewaysGiveWay();
     expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
+  });
+
+  test.each([
+    ['start', 'moved'],
+    ['restart', 'moved'],
+    ['stop', 'moved'],
+    ['start', 'deleted and made anew'],
+    ['stop', 'deleted and made anew'],
+  ] as const)('its user’s %s ends also one whose folder was %s meanwhile', async (wish, change) => {
+    await start();
+    const [before, root] = [running(), enginePaths.OSTREL_HOME];
+    if (change === 'moved') {
+      renameSync(root, `${root}-moved`);
+      vi.stubEnv('OSTREL_HOME', `${root}-moved`);
+    } else {
+      rmSync(root, { recursive: true });
+      mkdirSync(profileHome('work'), { recursive: true });
+    }
+    nextRun();
+    const { local } = createHandlers(gateways, {
+      dashboardRuntimeIdentity: () => undefined,
+      endRuns: async () => true,
+    });
+    const answer = await local[`${wish}-gateway`]('work');
+    expect(typeof answer === 'object' ? answer.success : answer).toBe(true);
+    expect(running().filter((pid) => before.includes(pid))).toEqual([]);
+    expect(running().length > 0).toBe(wish !== 'stop');
   });
 
   test('a stop ends a gateway that has not recorded itself yet', async () => {

@@ -9,6 +9,7 @@ import { keepGateways, leaveGateways } from './keeper/keep.ts';
 import { retryGateway, wantGateway } from './keeper/wake.ts';
 import { isManagedRuntimeRunning, managedRuntimeNeedsRelayRestart } from './managed-runtime.ts';
 import { stopGatewaysOfOtherRoots } from './other-roots.ts';
+import { endStrandedGateway } from './ownership/stranded.ts';
 import { claimGatewayOwnership, isGatewayRunning, isGatewayWanted } from './ownership/vacancy.ts';
 import * as profiles from './profiles.ts';
 import { forgetGatewayNotes } from './records/notes.ts';
@@ -60,6 +61,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     restartGateway: ofProfile(restart.restartGateway),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),
     stopGatewayForGood: ofProfile(restart.stopGatewayForGood),
+    endStrandedGateway: ofProfile(endStrandedGateway),
     stopGatewayAndWait: ofProfile(stopGatewayAndWait),
     stopGatewayAndWaitResult: ofProfile(stopGatewayAndWaitResult),
 

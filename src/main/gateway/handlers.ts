@@ -25,13 +25,16 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
       'is-remote-only-mode': isRemoteOnlyMode,
     },
     local: {
-      'start-gateway'(profile) {
+      async 'start-gateway'(profile) {
         gateways.wantGateway(profile);
-        return gateways.startGatewayDetailed(profile);
+        const result = await gateways.startGatewayDetailed(profile);
+        const mayNow = !result.success && (await gateways.endStrandedGateway(profile));
+        return mayNow ? gateways.startGatewayDetailed(profile) : result;
       },
-      'restart-gateway'(profile) {
+      async 'restart-gateway'(profile) {
         gateways.wantGateway(profile);
-        return gateways.restartGateway(profile);
+        if (await gateways.restartGateway(profile)) return true;
+        return (await gateways.endStrandedGateway(profile)) && (await gateways.startGatewayDetailed(profile)).success;
       },
       async 'stop-gateway'(profile) {
         const ended = await Promise.all([gateways.stopGatewayForGood(profile), endRuns(profileOrActive(profile))]);

@@ -6,6 +6,7 @@ import {
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
 import { tellAwaiting, whenBack } from './keeper/wake.ts';
+import { endStrandedGateway } from './ownership/stranded.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
 import { canNote, gatewayWish, noteWish } from './records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
@@ -107,7 +108,7 @@ export async function queueGatewayStop(run: GatewayRun, profile: string, { inAny
 export async function stopGatewayForGood(run: GatewayRun, profile: string): Promise<boolean> {
   const before = gatewayWish(profile);
   noteWish(profile, 'stopped');
-  const stopped = await queueGatewayStop(run, profile);
+  const stopped = (await queueGatewayStop(run, profile)) || (await endStrandedGateway(run, profile));
   if (!stopped && gatewayWish(profile) === 'stopped') noteWish(profile, before); // it goes on
   return stopped;
 }

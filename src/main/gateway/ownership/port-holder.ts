@@ -18,6 +18,13 @@ export async function whoHolds(run: GatewayRun, profile: string, port: number): 
   return owners.includes(undefined) ? 'unknown' : 'stranger';
 }
 
+/** The processes that are proved to be "ours" there. */
+export async function ownGatewaysOn(run: GatewayRun, profile: string, port: number): Promise<number[]> {
+  const listeners = [...new Set(await run.probe.getListeningPids(port))];
+  const owners = await Promise.all(listeners.map((pid) => isOwnGateway(run, profile, pid)));
+  return listeners.filter((_, index) => owners[index]);
+}
+
 /** Nothing when that can't be told. An engine that the user runs by hand has a home of its own. */
 async function isOwnGateway({ probe }: GatewayRun, profile: string, pid: number): Promise<boolean | undefined> {
   if (Number.isNaN(pid)) return false; // hidden from us, as no gateway of ours is

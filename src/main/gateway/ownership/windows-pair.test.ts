@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GatewayProcessPair } from '../../processes/index.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { gatewayProcessPairMismatch } from './windows-pair.ts';
@@ -44,6 +44,15 @@ test('either may be the interpreter without a console', () => {
   const argv = [silent, '-m', 'ostrel_cli.main', '--profile', 'work', 'gateway'];
   expect(check({ launcher: { exe: silent, argv }, runtime: { exe: '/base/pythonw', argv } })).toBeUndefined();
   expect(check({ launcher: { exe: silent.replace('venv', 'other') } })).toBe('launcher-exe-mismatch');
+});
+
+test('a process tells where its home really lies, though a junction leads there', () => {
+  check({});
+  const link = `${home.path()}-link`;
+  symlinkSync(home.path(), link);
+  onTestFinished(() => rmSync(link));
+  vi.stubEnv('OSTREL_HOME', link);
+  expect(check({ launcher: { home: home.path() }, runtime: { home: home.path() } })).toBeUndefined();
 });
 
 test('where a command line differs is told without any of its words', () => {

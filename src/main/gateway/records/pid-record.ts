@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { textWhenFree } from '../../../platform/files/index.ts';
 import { profileHome } from '../../profile-paths/index.ts';
@@ -80,7 +81,17 @@ function canonicalOwnershipPath(path: string, platform: NodeJS.Platform = proces
   return platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
 }
 
-export const sameOwnershipPath = (one: unknown, other: string, platform?: NodeJS.Platform) =>
-  typeof one === 'string' &&
-  one !== '' &&
+export const sameName = (one: string, other: string, platform?: NodeJS.Platform) =>
   canonicalOwnershipPath(one, platform) === canonicalOwnershipPath(other, platform);
+
+/** Whether both name one folder: whoever asks a process hears where a link or a junction leads. */
+export const sameOwnershipPath = (one: unknown, other: string, platform?: NodeJS.Platform) =>
+  typeof one === 'string' && one !== '' && sameName(followed(one), followed(other), platform);
+
+function followed(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path; // what isn't there is compared as it is named
+  }
+}
