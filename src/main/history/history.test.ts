@@ -1,9 +1,11 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmdirSync,
   rmSync,
   writeFileSync,
@@ -613,6 +615,26 @@ describe('deletion', () => {
     expect(filesWith('zalcoatl')).toEqual([]);
     using copy = new DatabaseSync(whole);
     expect(copy.prepare('SELECT content FROM messages').all()).toEqual([{ content: 'about the weather' }]);
+  });
+
+  test('reaches what an import has replaced, with its pictures and side answers', async () => {
+    const replaced = join(home, 'backups/before-import-1');
+    const picture = (name: string) => join(home, 'images', `upload_20260101_120000_${name}.png`);
+    mkdirSync(join(home, 'images'));
+    for (const name of ['1', '2']) writeFileSync(picture(name), 'the quetzalcoatl');
+    engine.message(engine.session('talk'), 'user', `about quetzalcoatl\n@image:${picture('1')}`);
+    engine.message(engine.session('other'), 'user', `about the weather\n@image:${picture('2')}`);
+    const exchange = { taskId: 'task', question: 'quetzalcoatl?', answer: 'quetzalcoatl!', afterMessageId: 0 };
+    await page['record-session-background-exchange']('talk', exchange);
+    await titles();
+    await settleHistory();
+    mkdirSync(replaced, { recursive: true });
+    await backup(engine.db, join(replaced, 'state.db'));
+    cpSync(join(home, 'desktop-session-overlays.db'), join(replaced, 'desktop-session-overlays.db'));
+    for (const folder of ['images', 'desktop']) renameSync(join(home, folder), join(replaced, folder));
+    await page['delete-session']('talk');
+    await settleHistory();
+    expect(filesWith('zalcoatl')).toEqual(['upload_20260101_120000_2.png']);
   });
 
   test('takes the pictures that nobody else names', async () => {

@@ -91,7 +91,7 @@ export async function forgetTasks(sessionIds: readonly string[], profile: string
 }
 
 async function eraseTraces(
-  slices: Slices,
+  slices: ProfileSlices,
   sessionIds: readonly string[],
   profile: string,
   isWanted: () => boolean,

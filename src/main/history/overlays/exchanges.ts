@@ -116,6 +116,21 @@ function overlay(row: Record<string, unknown>, idBase: number): BackgroundExchan
   ];
 }
 
+/** For a copy of the sidecar, too. */
+export function deleteFromSidecar(db: Store, sessionIds: readonly string[]): void {
+  ensureBackgroundSidecarSchema(db);
+  inTransaction(db, 'write', () => {
+    const tombstone = db.prepare(`INSERT INTO ${BACKGROUND_PARENT_TOMBSTONE_TABLE} (parent_session_id) VALUES (?)
+      ON CONFLICT (parent_session_id) DO UPDATE SET deleted_at = ${NOW}`);
+    const disown = db.prepare(
+      `UPDATE ${BACKGROUND_OWNERSHIP_TABLE} SET parent_deleted = 1, question = '', updated_at = ${NOW} WHERE parent_session_id = ?`,
+    );
+    const forget = db.prepare(`DELETE FROM ${BACKGROUND_TABLE} WHERE session_id = ?`);
+    for (const id of sessionIds) for (const statement of [tombstone, disown, forget]) statement.run(id);
+    deleteTypedWords(db, sessionIds);
+  });
+}
+
 /** Forgets the answers of deleted conversations and remembers the deletion, for tasks that are still running. */
 export function deleteProfileSessionBackgroundExchanges(sessionIds: readonly string[], profile?: string): void {
   const ids = [...new Set(sessionIds.map((id) => id.trim()))].filter((id) => id !== '');
@@ -124,17 +139,7 @@ export function deleteProfileSessionBackgroundExchanges(sessionIds: readonly str
   const db = openBackgroundSidecar(false, profile);
   if (!db) throw new Error('Failed to open background sidecar for deletion');
   try {
-    ensureBackgroundSidecarSchema(db);
-    inTransaction(db, 'write', () => {
-      const tombstone = db.prepare(`INSERT INTO ${BACKGROUND_PARENT_TOMBSTONE_TABLE} (parent_session_id) VALUES (?)
-        ON CONFLICT (parent_session_id) DO UPDATE SET deleted_at = ${NOW}`);
-      const disown = db.prepare(
-        `UPDATE ${BACKGROUND_OWNERSHIP_TABLE} SET parent_deleted = 1, question = '', updated_at = ${NOW} WHERE parent_session_id = ?`,
-      );
-      const forget = db.prepare(`DELETE FROM ${BACKGROUND_TABLE} WHERE session_id = ?`);
-      for (const id of ids) for (const statement of [tombstone, disown, forget]) statement.run(id);
-      deleteTypedWords(db, ids);
-    });
+    deleteFromSidecar(db, ids);
   } catch (error) {
     console.error('[background-sidecar] Failed to delete exchanges:', error);
     throw new Error('Failed to delete background sidecar exchanges');

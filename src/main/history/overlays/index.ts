@@ -1,5 +1,9 @@
 export { persistSessionContinuation, storedContinuations } from './continuation.ts';
-export { deleteProfileSessionBackgroundExchanges, persistSessionBackgroundExchange } from './exchanges.ts';
+export {
+  deleteFromSidecar,
+  deleteProfileSessionBackgroundExchanges,
+  persistSessionBackgroundExchange,
+} from './exchanges.ts';
 export { persistSessionLocalError, withdrawSessionLocalErrors } from './local-errors.ts';
 export type { SessionOverlays } from './session-overlays.ts';
 export {
@@ -8,6 +12,7 @@ export {
   loadSessionOverlays,
   mergeSessionOverlays,
 } from './session-overlays.ts';
+export { BACKGROUND_SIDECAR_FILE } from './sidecar.ts';
 export { loadAnsweredBackgroundTaskIds, loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 export { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';
 export {

@@ -5,7 +5,7 @@ import { tableColumns } from '../columns.ts';
 import { deleteRowsOfSessions, NOW } from '../own-tables.ts';
 import { openDatabase, type Store } from '../store.ts';
 
-const BACKGROUND_SIDECAR_FILE = 'desktop-session-overlays.db';
+export const BACKGROUND_SIDECAR_FILE = 'desktop-session-overlays.db';
 export const BACKGROUND_TABLE = 'desktop_session_background_exchanges';
 export const BACKGROUND_OWNERSHIP_TABLE = 'desktop_background_task_ownership';
 export const BACKGROUND_PARENT_TOMBSTONE_TABLE = 'desktop_background_parent_tombstones';

@@ -5,6 +5,8 @@ import { type CachedSession, compareSessionActivity } from '../../../shared/hist
 import { profileHome, profileOrActive } from '../../profile-paths/index.ts';
 import { readCacheText, writeCacheText } from './cache-text.ts';
 
+/** From the profile's folder on. */
+export const SESSION_LIST = join('desktop', 'sessions.json');
 /** The file only spares the next start its wait for the first sync, so it may lag behind. */
 const WRITE_AFTER_MS = 5 * 60_000;
 
@@ -67,7 +69,7 @@ function createSessionCaches() {
 
   /** The same object as long as nobody else writes the file. */
   function readCache(profile?: string): Promise<SessionCache> {
-    const path = join(profileHome(profileOrActive(profile)), 'desktop', 'sessions.json');
+    const path = join(profileHome(profileOrActive(profile)), SESSION_LIST);
     const known = kept.get(path);
     const cache = known?.isCurrent() ? known : openCache(path);
     kept.set(path, cache);
