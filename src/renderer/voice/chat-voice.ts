@@ -63,7 +63,7 @@ export function createChatVoice(host: () => VoiceHost) {
   /** The tab is gone, or its user another. */
   function endAll(): void {
     dictation.cancel();
-    handsFree.stop();
+    handsFree.invalidate();
     calls.invalidate();
   }
 

@@ -29,7 +29,7 @@ export interface VoiceHost {
 
 /** The draft of the chat, as far as dictation goes. It can't be read once its tab has gone. */
 export interface SpokenDraft {
-  read(): { text: string; revision: number; textRevision: number; attachmentRevision: number } | undefined;
+  read(): { text: string; revision: number; textRevision: number } | undefined;
   update(change: { text: string }, expectedRevision: number): { status: string };
   subscribe(listener: () => void): () => void;
 }

@@ -38,6 +38,27 @@ export function concatWav(files: readonly Uint8Array[]): Uint8Array<ArrayBuffer>
   return withLengths(joined);
 }
 
+/** The same sound in files of at most so many seconds, cut where it is quietest, so that no word is cut. */
+export function cutWav(file: Uint8Array, seconds: number): Uint8Array[] {
+  const rate = new DataView(file.buffer, file.byteOffset).getUint32(24, true);
+  const [longest, moment] = [seconds * rate, rate / 5];
+  const samples = new Int16Array(file.slice(HEADER_BYTES).buffer);
+  const loudness = (at: number) => samples.subarray(at, at + moment).reduce((sum, sample) => sum + Math.abs(sample), 0);
+  const files: Uint8Array[] = [];
+  let start = 0;
+  while (samples.length - start > longest) {
+    let quietest = { at: 0, loudness: Infinity };
+    for (let at = start + longest / 2; at + moment <= start + longest; at += moment) {
+      const here = { at, loudness: loudness(at) };
+      if (here.loudness < quietest.loudness) quietest = here;
+    }
+    const end = quietest.at + moment / 2;
+    files.push(wavOfPcm(new Uint8Array(samples.slice(start, end).buffer), rate));
+    start = end;
+  }
+  return [...files, start === 0 ? file : wavOfPcm(new Uint8Array(samples.slice(start).buffer), rate)];
+}
+
 function withLengths(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const view = new DataView(file.buffer);
   view.setUint32(4, file.length - 8, true);

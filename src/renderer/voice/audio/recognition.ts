@@ -1,11 +1,16 @@
 /** From a recording to its text, on this machine. */
 import { assertSttAudioRequestFits } from '../../../shared/voice/local-speech.ts';
-import { encodeWav } from '../../../shared/voice/wav.ts';
+import { cutWav, encodeWav } from '../../../shared/voice/wav.ts';
 import { refusalOf } from '../../refusal.ts';
+import { joinTranscript } from '../hands-free/phrases.ts';
 import { say } from '../words.ts';
 
 /** What the recogniser was trained on. */
 const RATE = 16_000;
+/** The longest sound in WAV that one request may carry. */
+const LONGEST_PIECE_S = 225;
+/** Stands for what couldn't be recognised between words that were. */
+const GAP = '[…]';
 const REASONS = ['preparing', 'downloadFailed', 'unsupported', 'missing', 'failed', 'tooLarge'];
 
 export interface VoicePayload {
@@ -38,9 +43,21 @@ export async function toWavPayload(recording: Blob): Promise<VoicePayload> {
   }
 }
 
+/** A long recording is recognised in pieces. Fails only when none of them can be. */
 export async function transcribeVoicePayload({ bytes, mimeType }: VoicePayload, profile: string): Promise<string> {
+  const outcomes: PromiseSettledResult<string>[] = [];
+  for (const piece of mimeType === 'audio/wav' ? cutWav(bytes, LONGEST_PIECE_S) : [bytes])
+    outcomes.push(...(await Promise.allSettled([recognise(piece, mimeType, profile)])));
+  const [failure] = outcomes.filter((outcome) => outcome.status === 'rejected');
+  if (failure && outcomes.every(({ status }) => status === 'rejected')) throw failure.reason;
+  return joinTranscript(outcomes.map((outcome) => (outcome.status === 'fulfilled' ? outcome.value : GAP)));
+}
+
+/** Nobody says the same again as easily as it is tried again. */
+async function recognise(bytes: Uint8Array, mimeType: string, profile: string): Promise<string> {
   assertSttAudioRequestFits(bytes.length, mimeType);
-  return window.ostrelAPI.transcribeAudio(bytes, mimeType, profile);
+  const attempt = () => window.ostrelAPI.transcribeAudio(bytes, mimeType, profile);
+  return attempt().catch(attempt);
 }
 
 export function recognitionFailureText(failure: unknown): string {

@@ -1,4 +1,5 @@
 import { createStore } from '../../store.ts';
+import { mayTakeFocusLater } from '../../ui/index.ts';
 import { openMicrophone, stopTracks } from '../audio/microphone.ts';
 import {
   localSpeechRefusal,
@@ -11,11 +12,13 @@ import type { VoiceHost } from '../host.ts';
 import { say } from '../words.ts';
 import { captureDraft } from './draft.ts';
 
-/** Ends by itself just before the recording would be too large to be recognised. */
-const LONGEST_MS = 225_000;
+/** Ends by itself: somebody has forgotten it. */
+const LONGEST_MS = 1_800_000;
 
 interface Take {
   write(result: string): boolean;
+  /** Whoever types elsewhere by its end keeps the focus. */
+  mayTakeFocus(): boolean;
   /** Whether its words stand in the draft, once that is settled. */
   written: PromiseWithResolvers<boolean>;
   microphone?: MediaStream;
@@ -29,7 +32,11 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
   let take: Take | undefined;
 
   async function start(): Promise<void> {
-    const own: Take = { write: captureDraft(host().draft), written: Promise.withResolvers() };
+    const own: Take = {
+      write: captureDraft(host().draft),
+      mayTakeFocus: mayTakeFocusLater(),
+      written: Promise.withResolvers(),
+    };
     take = own;
     const refusal = await localSpeechRefusal();
     if (take !== own) return;
@@ -70,7 +77,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
       cancel();
       if (!text) onError(say('dictation.nothingHeard'));
       else if (!isWritten) onError(say('dictation.notInserted', { text }), true);
-      host().composer()?.focus();
+      if (own.mayTakeFocus()) host().composer()?.focus();
     } catch (error) {
       if (take === own) fail(recognitionFailureText(error));
     }

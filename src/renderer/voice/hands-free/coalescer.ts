@@ -1,10 +1,15 @@
 const DEFAULT_COALESCE_WINDOW_MS = 1200;
 
-/** Gathers what follows closely, and hands it on together. */
+/** Gathers what follows closely, and hands it on together; nothing where no item came of it. */
 export function createSegmentCoalescer<Item>(onFlush: (items: Item[]) => void, windowMs = DEFAULT_COALESCE_WINDOW_MS) {
-  let items: Item[] = [];
+  const items: Item[] = [];
   let holds = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function flush(): void {
+    clearTimeout(timer);
+    onFlush(items.splice(0));
+  }
   return {
     /** An item is in the making: the window stays open until it has come, or failed to. */
     hold(): void {
@@ -16,11 +21,9 @@ export function createSegmentCoalescer<Item>(onFlush: (items: Item[]) => void, w
       if (item !== undefined) items.push(item);
       holds = Math.max(0, holds - 1);
       clearTimeout(timer);
-      if (holds === 0 && items.length > 0) timer = setTimeout(() => onFlush(items.splice(0)), windowMs);
+      if (holds === 0) timer = setTimeout(flush, windowMs);
     },
-    cancel(): void {
-      clearTimeout(timer);
-      items = [];
-    },
+    /** Hands on at once what has come. */
+    flush,
   };
 }

@@ -45,6 +45,8 @@ async function talking() {
     refusal: undefined as string | undefined,
     chat: () => chat,
     composer: () => ({ appendText: (text: string) => drafted.push(text) }),
+    draft: { read: () => ({ text: '' }), update: ({ text }: { text: string }) => ({ status: drafted.push(text) }) },
+    holdPage: () => {},
     async submitSpoken(text: string) {
       sent.push(text);
       chat.busy = true;
@@ -115,13 +117,16 @@ test('what can’t be sent goes into the draft, and the mode listens on until th
   ]);
 });
 
-test('an utterance that is recognised after the mode was left goes nowhere', async () => {
-  const { mode, says, sent } = await talking();
-  await says('too late', 0);
-  mode.stop();
+test.each<['stop' | 'invalidate', string, string[]]>([
+  ['stop', 'in the draft', ['said before']],
+  ['invalidate', 'nowhere', []],
+])('after a %s, what was said until then and isn’t recognised yet ends %s', async (end, _, left) => {
+  const { mode, says, sent, drafted } = await talking();
+  await says('said before', 0);
+  mode[end]();
   await mode.start();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(sent).toEqual([]);
+  expect([sent, drafted]).toEqual([[], left]);
 });
 
 /** Stretches of a level, a length in milliseconds and whether the application speaks. */

@@ -8,13 +8,14 @@ import {
   transcribeVoicePayload,
   type VoicePayload,
 } from '../audio/recognition.ts';
+import { captureDraft } from '../dictation/draft.ts';
 import type { VoiceHost } from '../host.ts';
 import { isVoicePlaybackActive, playSpeechText, stopVoicePlayback } from '../speech/playback.ts';
 import { say } from '../words.ts';
 import { createSegmentCoalescer } from './coalescer.ts';
 import { createVoiceConversation } from './conversation.ts';
 import { monitorSpeechDuringPlayback } from './monitor.ts';
-import { joinTranscript } from './phrases.ts';
+import { isVoiceStopCommand, joinTranscript } from './phrases.ts';
 import { createVoiceTurn } from './reply-wait.ts';
 
 /** Talk without hands, on this machine alone: what is said becomes a message, and the reply is read aloud. */
@@ -22,6 +23,8 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   /** What was begun before the last start or stop is dropped when it comes. */
   const starts = createLatest();
   let stopListening: (() => void) | undefined;
+  /** What one user said is never written where another works. */
+  const users = createLatest();
 
   const conversation = createVoiceConversation({
     send,
@@ -57,16 +60,28 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   }
 
   function listen(isCurrent: () => boolean): () => void {
-    const report = (failure: unknown) => void (isCurrent() && onError(recognitionFailureText(failure)));
+    const isOurs = users.join();
+    const report = (failure: unknown) => void (isOurs() && onError(recognitionFailureText(failure)));
+    /** Settles once what is being said has been sent, or stands in the draft. */
+    let heard: PromiseWithResolvers<void> | undefined;
     // Two lines, so that utterances and batches keep the order in which they were spoken.
     let converting = Promise.resolve();
     let recognising = Promise.resolve();
     const batches = createSegmentCoalescer<VoicePayload>((batch) => {
-      recognising = recognising.then(() => recognise(batch, isCurrent)).catch(report);
+      const own = heard;
+      heard = undefined;
+      recognising = recognising
+        .then(() => recognise(batch, isCurrent, isOurs))
+        .catch(report)
+        .then(own?.resolve);
     });
     const stopMonitor = monitorSpeechDuringPlayback({
       isPlaying: isVoicePlaybackActive,
       onSpeech() {
+        if (!heard) {
+          heard = Promise.withResolvers();
+          host().holdPage(heard.promise);
+        }
         batches.hold();
         conversation.notifyBargeIn();
       },
@@ -86,21 +101,23 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     });
     return () => {
       stopMonitor();
-      batches.cancel();
+      void converting.then(batches.flush);
     };
   }
 
   /** Those in WAV are heard as one, which lets the recogniser see across the pauses. */
-  async function recognise(batch: VoicePayload[], isCurrent: () => boolean): Promise<void> {
+  async function recognise(batch: VoicePayload[], isCurrent: () => boolean, isOurs: () => boolean): Promise<void> {
     const { wav = [], other = [] } = Object.groupBy(batch, ({ mimeType }) =>
       mimeType === 'audio/wav' ? 'wav' : 'other',
     );
     const joined = wav.length > 0 ? [{ bytes: concatWav(wav.map(({ bytes }) => bytes)), mimeType: 'audio/wav' }] : [];
     const texts: string[] = [];
     for (const payload of [...joined, ...other]) {
-      if (isCurrent()) texts.push(await transcribeVoicePayload(payload, host().account.profile));
+      if (isOurs()) texts.push(await transcribeVoicePayload(payload, host().account.profile));
     }
-    if (isCurrent()) void conversation.submitUtterance(joinTranscript(texts));
+    const text = joinTranscript(texts);
+    if (isCurrent()) void conversation.submitUtterance(text);
+    else if (isOurs() && text && !isVoiceStopCommand(text)) captureDraft(host().draft)(text); // nobody waits for a reply
   }
 
   function stop(): void {
@@ -111,5 +128,16 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     turn.cancelPendingTurn();
   }
 
-  return { state: conversation.state, start, stop, follow: turn.follow };
+  return {
+    state: conversation.state,
+    start,
+    /** What was said until now and isn't sent yet comes into the draft. */
+    stop,
+    /** The chat is another user's, or gone. */
+    invalidate(): void {
+      users.forget();
+      stop();
+    },
+    follow: turn.follow,
+  };
 }

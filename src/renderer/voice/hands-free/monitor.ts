@@ -12,7 +12,7 @@ export interface SpeechMonitorCallbacks {
   onFailure(): void;
 }
 
-/** Listens with one microphone until the returned function is called. */
+/** Listens with one microphone until the returned function is called, which ends what is being said. */
 export function monitorSpeechDuringPlayback({
   onSpeech,
   onUtterance,
@@ -24,12 +24,19 @@ export function monitorSpeechDuringPlayback({
   let microphone: MediaStream | undefined;
   let context: AudioContext | undefined;
   let recording: Recording | undefined;
+  let isSpeaking = false;
 
   function stop(): void {
+    if (isSpeaking && !stopped) endUtterance();
     stopped = true;
     recording?.discard();
     closeContext(context);
     stopTracks(microphone);
+  }
+
+  function endUtterance(): void {
+    isSpeaking = false;
+    onUtterance(recording?.finish() ?? Promise.resolve(null));
   }
 
   function fail(): void {
@@ -40,12 +47,14 @@ export function monitorSpeechDuringPlayback({
 
   function hear(stream: MediaStream, [level, time]: [number, number]): void {
     const detection = stopped ? undefined : detect(level, time, isPlaying());
-    if (detection === 'speech') onSpeech();
+    if (detection === 'speech') {
+      isSpeaking = true;
+      onSpeech();
+    }
     if (detection !== 'end' && detection !== 'restart') return;
-    const ended = recording;
+    if (detection === 'end') endUtterance();
+    else recording?.discard();
     recording = startRecording(stream);
-    if (detection === 'restart') ended?.discard();
-    else onUtterance(ended?.finish() ?? Promise.resolve(null));
   }
 
   async function listen(): Promise<void> {
