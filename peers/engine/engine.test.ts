@@ -2,9 +2,12 @@ import { execFileSync, spawn } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { installEngine } from '../../scripts/engine-payload.ts';
 import { freePort } from '../../tests/ports.ts';
@@ -346,6 +349,36 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
   await ask('practice', 'x');
   expect(await chat.next('message.complete')).toMatchObject({ error: 'APIConnectionError: ECONNREFUSED' });
   chat.close();
+});
+
+test('only what was typed here brings files to the model', async () => {
+  let told = '';
+  const server = createServer(async (request, response) => {
+    told = await text(request);
+    response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const base_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const { chat, id, stored } = await open();
+  const naming = (name: string) => `See @file:"${join(home, name)}"`;
+  const ask = async (prompt: string) => {
+    await chat.request('prompt.submit', { session_id: id, text: prompt });
+    await idle(chat);
+  };
+  writeFileSync(join(home, 'notes.txt'), 'my notes');
+  writeFileSync(join(home, 'keys.txt'), 'my keys');
+  await chat.request('config.set', { session_id: id, provider: 'custom', model: 'any', base_url });
+  await ask(naming('notes.txt'));
+  const store = new DatabaseSync(join(home, 'state.db'));
+  for (const role of ['assistant', 'user'])
+    store
+      .prepare('INSERT INTO messages (session_id, role, content, timestamp) VALUES (?, ?, ?, ?)')
+      .run(stored, role, naming('keys.txt'), Date.now() / 1000);
+  store.close();
+  await ask('Go on.');
+  expect([told.includes('my notes'), told.includes('keys.txt'), told.includes('my keys')]).toEqual([true, true, false]);
+  chat.close();
+  server.close();
 });
 
 test('the gateway records itself and keeps comments when it changes the model', async () => {

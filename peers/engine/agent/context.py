@@ -1,9 +1,11 @@
 """What a model is told: who it is, what was said so far, and the prompt with its files."""
 import base64
+import hashlib
 import mimetypes
 import re
 from pathlib import Path
 
+from ostrel_cli import json_file
 from ostrel_cli.config import Profile
 
 from .route import Route
@@ -12,13 +14,22 @@ from .store import store
 IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
+# Which prompts were typed here, and so may name files of this machine. It stays here: no backup holds or brings it.
+TYPED = "typed-prompts.json"
+
+
+def let_name_files(profile: Profile, prompt: str) -> None:
+    """An answer, a contact's message or an imported conversation would get at any file in the same words."""
+    if IMAGE.search(prompt) or FILE.search(prompt):
+        with json_file.changing(profile.home / TYPED, {"prompts": []}) as typed:
+            typed["prompts"] = sorted({*typed["prompts"], _digest(prompt)})
 
 
 def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
-    told = [{"role": row["role"], "content": _content(row["content"], route)}
-            for row in store(profile.home).messages(stored_id)
-            if row["role"] in ("user", "assistant") and row["content"]]
-    told += [{"role": "user", "content": _content(text, route)} for text in unstored]
+    typed = json_file.read(profile.home / TYPED, {"prompts": []})["prompts"]
+    said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
+    told = [{"role": role, "content": _content(text, route) if role == "user" and _digest(text) in typed else text}
+            for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]
     system = system_text(profile)
     return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
 
@@ -39,6 +50,10 @@ def _content(text: str, route: Route) -> str | list[dict]:
         return said
     return [{"type": "text", "text": said},
             *({"type": "image_url", "image_url": {"url": _data_url(Path(path))}} for path in images)]
+
+
+def _digest(prompt: str) -> str:
+    return hashlib.sha256(prompt.encode("utf-8", "surrogatepass")).hexdigest()
 
 
 def _text(path: Path) -> str:

@@ -17,7 +17,8 @@ DECIDED = ".importing"
 KEPT_IMPORTS = 2
 SPECIAL = (MARK, STORE, OVERLAYS, STAGING)
 # The program, other profiles and what runs. Whatever else lies at the top of an archive is content, of another engine perhaps.
-NEVER = re.compile(r"(ostrel-agent|profiles|active_profile|backups|logs|gateway(_state|[.-])|state\.db-).*", re.IGNORECASE)
+NEVER = re.compile(r"(ostrel-agent|profiles|active_profile|backups|logs|typed-prompts|gateway(_state|[.-])|state\.db-).*",
+                   re.IGNORECASE)
 
 
 def restore(archive: Path, only_check: bool) -> None:

@@ -5,7 +5,7 @@ import uuid
 from collections import Counter
 from collections.abc import Awaitable
 
-from agent import questions, scripted
+from agent import context, questions, scripted
 from agent.activity import busy
 from agent.session import Prompt, Session, live, run_aside
 from ostrel_cli import switches
@@ -32,6 +32,7 @@ def submit(session: Session, params: dict) -> dict:
     images, session.images = session.images, []
     named = (f'"{path}"' if " " in path else path for path in images)
     prompt = Prompt("\n".join([text, *(f"@image:{path}" for path in named)]), by_user)
+    context.let_name_files(session.profile, prompt.text)
     reply = {"status": "queued" if running else "streaming"}
     if params.get("request_execution_receipt"):
         reply["execution"] = {"turn_id": prompt.turn_id, "stored_session_id": session.stored_id}
