@@ -1,4 +1,5 @@
 import { QUORVEL_NEWAPI_BASE_URL_DEFAULT } from '../../shared/cloud-service.ts';
+import { parseEndpoint } from '../../shared/models/endpoint.ts';
 import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
 import { canonicalProviderBaseUrl, isProvidersAddress, namedAddress } from '../../shared/models/providers.ts';
 import { fieldsOf, listOf } from '../../shared/record.ts';
@@ -35,7 +36,7 @@ export function validateModelRouteBaseUrl(provider: string, baseUrl: string, con
 
 /** Scheme, host and port; null for whatever isn't a web address. */
 function secureOrigin(text: string): string | null {
-  const url = URL.parse(text);
+  const url = parseEndpoint(text);
   const host = url?.hostname.toLowerCase().replace(/\.$/, '');
   if (!url || !host || !['https:', 'http:'].includes(url.protocol)) return null;
   return `${url.protocol}//${host}${url.port ? `:${url.port}` : ''}`;
@@ -67,7 +68,7 @@ function providerSlug(name: string): string {
 
 /** Whether the endpoint is this machine or a private network's, whatever its scheme. */
 export function isPrivateOrLoopbackRoute(text: string): boolean {
-  const host = URL.parse(text)?.hostname.toLowerCase().replace(/\.$/, '') ?? '';
+  const host = parseEndpoint(text)?.hostname.toLowerCase().replace(/\.$/, '') ?? '';
   if (host === 'localhost') return true;
   if (host.startsWith('[')) return /^\[(?:::1?\]|f[cd][\da-f]{2}:|fe[89ab][\da-f]:)/.test(host);
   const octets = /^(\d+)\.(\d+)\.\d+\.\d+$/.exec(host);

@@ -1,3 +1,4 @@
+import { parseEndpoint } from '../../shared/models/endpoint.ts';
 import { MANAGED_CAPABILITY_SET } from '../../shared/models/managed-route.ts';
 import { normalizedModelRouteIdentity, normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import { isLocalBaseUrl } from '../../shared/models/provider-keys.ts';
@@ -95,7 +96,7 @@ function migrationRecordFromLibrary(
 /** Whether an address may carry a key at all: encrypted, or inside the private network, and with nobody's name in it. */
 function safeLibraryRouteBaseUrl(text: string): boolean {
   if (!text) return true;
-  const url = URL.parse(text);
+  const url = parseEndpoint(text);
   if (!url || url.username || url.password) return false;
   return url.protocol === 'https:' || (url.protocol === 'http:' && isLocalBaseUrl(text));
 }

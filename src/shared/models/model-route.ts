@@ -1,3 +1,5 @@
+import { parseEndpoint } from './endpoint.ts';
+
 /** The engine's API modes. Comparison is exact; the empty text means that a route names none. */
 const MODEL_API_MODES = [
   'chat_completions',
@@ -59,8 +61,8 @@ export interface ModelRouteOverride extends Partial<ModelRoute> {
 /** The form in which endpoints are compared. Never throws: text that is no URL only loses its trailing slashes. */
 export function normalizeModelBaseUrl(value: unknown): string {
   const text = value ? String(value).trim() : '';
-  if (!URL.canParse(text)) return text.replace(/\/+$/, '');
-  const url = new URL(text);
+  const url = parseEndpoint(text);
+  if (!url) return text.replace(/\/+$/, '');
   const host = url.hostname.toLowerCase().replace(/\.$/, '');
   const port = url.port ? `:${url.port}` : '';
   return `${url.protocol}//${host}${port}${url.pathname.replace(/\/+$/, '')}${url.search}${url.hash}`;

@@ -69,6 +69,7 @@ test.each([
   ['http://api.openai.com/v1', false],
   ['https://api.openai.com.keys.example/v1', false],
   ['https://api.openai.com@keys.example/v1', false],
+  ['https://api.openai.com\\@keys.example/v1', false],
   ['https://api.anthropic.xyz/v1', false],
   ['http://localhost:1234/v1', false],
 ])('whether a known vendor serves %s', (address, expected) => {

@@ -1,5 +1,6 @@
 import { SETTINGS_SECTIONS } from '../engine/credentials.ts';
 import { describeMemoryProvider, KNOWN_MEMORY_PROVIDERS } from '../engine/memory-providers.ts';
+import { parseEndpoint } from './endpoint.ts';
 import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
 import { PROVIDER_ENV_KEYS, URL_KEY_MAP } from './providers.ts';
 
@@ -124,5 +125,5 @@ export function isLocalBaseUrl(url: string): boolean {
 }
 
 function hostOf(url: string): string | undefined {
-  return URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/\.$/, '') : undefined;
+  return parseEndpoint(url)?.hostname.toLowerCase().replace(/\.$/, '');
 }

@@ -1,4 +1,5 @@
 /** What the catalog of providers tells about an id, an address or a key. */
+import { parseEndpoint } from './endpoint.ts';
 import type { ModelProvider } from './model-provider.ts';
 import { MODEL_PROVIDER_CATALOG } from './provider-catalog.ts';
 
@@ -87,7 +88,7 @@ export function providerAt(host: string, path: string): string | undefined {
 
 /** Whether the address is at one of the provider's own hosts. */
 export function isProvidersAddress(provider: string, address: string): boolean {
-  const [row, url] = [rowOf(provider), URL.parse(address.trim())];
+  const [row, url] = [rowOf(provider), parseEndpoint(address)];
   if (!row || !url) return false;
   const own = row.address && new URL(row.address).origin;
   return url.origin === own || hostsOf(row).some((host) => url.origin === `https://${host}`);

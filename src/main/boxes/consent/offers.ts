@@ -1,5 +1,7 @@
 /** What of a box's publication runs programs, or sends something to other machines: the user allows it, or it waits. */
+
 import type { BoxQuestion, BoxSnapshot } from '../../../shared/boxes/snapshot.ts';
+import { parseEndpoint } from '../../../shared/models/endpoint.ts';
 import type { AllowedOffer } from '../../box-manifest/index.ts';
 import { digest } from '../../shared-files/index.ts';
 import { sortedJson } from '../same-json.ts';
@@ -49,7 +51,7 @@ export function modelOffer(
   { groupKey, baseUrl }: Pick<BoxModel, 'groupKey' | 'baseUrl'>,
   boxAddress: string,
 ): Offer | undefined {
-  if (URL.parse(baseUrl)?.hostname === boxAddress) return undefined;
+  if (parseEndpoint(baseUrl)?.hostname === boxAddress) return undefined;
   return offer(modelPart(groupKey), { baseUrl }, boxAddress, baseUrl);
 }
 

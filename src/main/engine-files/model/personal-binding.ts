@@ -1,3 +1,4 @@
+import { parseEndpoint } from '../../../shared/models/endpoint.ts';
 import type { PersonalProvider } from '../../../shared/models/model-change.ts';
 import { isSameEndpoint, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import {
@@ -127,7 +128,6 @@ export function withModel(models: unknown, model: string): unknown {
 }
 
 export function isPlainHttpUrl(text: string): boolean {
-  if (!URL.canParse(text)) return false;
-  const { protocol, username, password } = new URL(text);
-  return ['http:', 'https:'].includes(protocol) && !username && !password;
+  const url = parseEndpoint(text);
+  return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
 }
