@@ -10,6 +10,8 @@ import type { SessionLocalError } from './local-errors.ts';
 
 /** In seconds. The engine reads the clock more coarsely than the page, on Windows by far. */
 const CLOCK_SLACK = 0.05;
+/** Another machine has a clock of its own. More would take a “go on” that never arrived for the one before it. */
+export const FAR_CLOCK_SLACK = 2;
 /** How long after a stop the engine still stores what had been said by then. */
 const STOPPING = 5;
 
@@ -35,6 +37,7 @@ export function mergeSessionLocalErrors(
   items: readonly HistoryItem[],
   errors: readonly SessionLocalError[],
   period: Period = {},
+  slack = CLOCK_SLACK,
 ): HistoryItem[] {
   const turns = findTurns(items);
   const dated = turns.filter((turn) => turn.time > 0);
@@ -46,11 +49,11 @@ export function mergeSessionLocalErrors(
 
   for (const [n, error] of errors.entries()) {
     if (!isWithin(error, period)) continue;
-    const taken = turnOfPrompt(error, dated);
+    const taken = turnOfPrompt(error, dated, slack);
     if (error.stoppedAt !== undefined) {
       const last =
         taken && items.slice(taken.start, taken.end).findLast((item) => !isBackgroundSessionHistoryRow(item.id));
-      if (!taken || taken.errors.size > 0 || !isStoppedAt(error.stoppedAt, taken, last)) continue;
+      if (!taken || taken.errors.size > 0 || !isStoppedAt(error.stoppedAt + slack, taken, last)) continue;
       if (last?.kind === 'assistant') stopped.add(last);
       else insert(taken.end, { kind: 'assistant', id: ERROR_SYNTHETIC_ID_BASE - 2 * n, content: '', stopped: true });
       continue;
@@ -110,11 +113,15 @@ function findTurns(items: readonly HistoryItem[]): Turn[] {
 }
 
 /** The turn that the engine made of a prompt: the first with its words since it left. */
-function turnOfPrompt({ sentAt, userContent }: SessionLocalError, dated: readonly Turn[]): Turn | undefined {
+function turnOfPrompt(
+  { sentAt, userContent }: SessionLocalError,
+  dated: readonly Turn[],
+  slack: number,
+): Turn | undefined {
   if (sentAt === undefined) return undefined;
   const words = normalizeBubbleContentForMatch(userContent);
   return dated.find(
-    ({ time, user }) => untilOf(time) >= sentAt - CLOCK_SLACK && normalizeBubbleContentForMatch(user.content) === words,
+    ({ time, user }) => untilOf(time) >= sentAt - slack && normalizeBubbleContentForMatch(user.content) === words,
   );
 }
 

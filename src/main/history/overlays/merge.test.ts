@@ -4,7 +4,7 @@ import { continuationItemsToHistory } from './continuation.ts';
 import type { BackgroundExchangeOverlay } from './exchanges.ts';
 import type { SessionLocalError } from './local-errors.ts';
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
-import { mergeSessionLocalErrors } from './merge-local-errors.ts';
+import { FAR_CLOCK_SLACK, mergeSessionLocalErrors } from './merge-local-errors.ts';
 
 const user = (id: number, content: string, timestamp = id): HistoryItem => ({ kind: 'user', id, content, timestamp });
 const answer = (id: number, content: string, error?: string): HistoryItem => ({
@@ -102,6 +102,15 @@ test.each<[string, HistoryItem[], boolean, string]>([
 ])('an error after the prompt left %s', (_, items, outcomeUnknown, shown) => {
   const error = { userContent: 'pay', error: 'lost', sentAt: 4.5, createdAt: 7.5, outcomeUnknown };
   expect(text(mergeSessionLocalErrors(items, [error]))).toBe(shown);
+});
+
+test.each([
+  ['0.3 s behind', 4.2, 'pay paid'],
+  ['too far behind for that', 1.2, 'pay paid pay !lost'],
+])('an error of an engine elsewhere, whose clock is %s, finds its turn', (_, time, shown) => {
+  const error = { userContent: 'pay', error: 'lost', sentAt: 4.5, createdAt: 7.5, outcomeUnknown: true };
+  const items = [user(1, 'pay', time), answer(9, 'paid')];
+  expect(text(mergeSessionLocalErrors(items, [error], {}, FAR_CLOCK_SLACK))).toBe(shown);
 });
 
 const stop = (userContent: string, sentAt: number, stoppedAt: number): SessionLocalError => ({

@@ -10,7 +10,7 @@ import {
 } from './exchanges.ts';
 import { deleteSessionLocalErrors, loadSessionLocalErrors, type SessionLocalError } from './local-errors.ts';
 import { mergeSessionBackgroundExchanges, mergeStoredSessionBackgroundExchanges } from './merge-exchanges.ts';
-import { mergeSessionLocalErrors, type Period } from './merge-local-errors.ts';
+import { FAR_CLOCK_SLACK, mergeSessionLocalErrors, type Period } from './merge-local-errors.ts';
 import { deleteStoredBackgroundExchanges } from './sidecar.ts';
 import { deleteTypedWords, typedWords, typedWordsWithoutStore } from './typed-words.ts';
 
@@ -23,6 +23,8 @@ export interface SessionOverlays {
   typedFor?: ((prompt: string) => string | undefined) | undefined;
   /** For a part of the history: the time that it covers. */
   period?: Period;
+  /** How far the clocks of the engine and this machine may be apart. */
+  clockSlack?: number;
 }
 
 export function loadSessionOverlays(db: Store, sessionId: string, profile?: string): SessionOverlays {
@@ -39,7 +41,8 @@ export function loadSessionOverlays(db: Store, sessionId: string, profile?: stri
 
 export function mergeSessionOverlays(items: readonly HistoryItem[], overlays: SessionOverlays): HistoryItem[] {
   const all = [...overlays.continuation, ...mergeSessionBackgroundExchanges(items, overlays.exchanges)];
-  const merged = overlays.errors.length > 0 ? mergeSessionLocalErrors(all, overlays.errors, overlays.period) : all;
+  const { errors, period, clockSlack } = overlays;
+  const merged = errors.length > 0 ? mergeSessionLocalErrors(all, errors, period, clockSlack) : all;
   return merged.map((item) => {
     const typed = item.kind === 'user' ? overlays.typedFor?.(item.content) : undefined;
     return typed === undefined ? item : { ...item, typed };
@@ -57,7 +60,8 @@ export function applySessionLocalOverlays(
   share = (all: SessionOverlays) => all,
 ): HistoryItem[] {
   const db = getDbConnection(true, profile);
-  if (db) return mergeSessionOverlays(items, share(loadSessionOverlays(db, sessionId, profile)));
+  const clockSlack = FAR_CLOCK_SLACK;
+  if (db) return mergeSessionOverlays(items, share({ ...loadSessionOverlays(db, sessionId, profile), clockSlack }));
   const exchanges = mergeStoredSessionBackgroundExchanges(
     [],
     loadProfileSessionBackgroundExchanges(sessionId, profile),
