@@ -136,11 +136,11 @@ export const installChannels = {
   'inspect-backup': call<[archive: string, profile?: string], MaintenanceOutcome<{ question: ImportQuestion }>>(),
   /**
    * `agreed` is what `inspect-backup` gave. Answers the agents whose content is the backup's now, and the one that was
-   * made active since there was nothing here yet.
+   * made active since there was nothing here yet. The schedules that are `paused` had no time but one that has passed.
    */
   'run-quorvel-import': call<
     [archive: string, profile: string | undefined, agreed: AgreedImport],
-    MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>
+    MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string; paused?: string[] }>
   >(),
   /** A text for support, with all keys masked. */
   'run-quorvel-dump': call<[profile?: string], string>(),

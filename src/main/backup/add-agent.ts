@@ -5,6 +5,7 @@ import type { MaintenanceFailure } from '../../bridge/channels/install.ts';
 import { engineEnvironment, runEngineCommand } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { createFilledProfile } from '../profiles/index.ts';
+import { planOverdueJobs } from '../schedules/index.ts';
 import { adoptBoxRecord } from './box-record.ts';
 import { failed, LONG } from './outcome.ts';
 
@@ -13,13 +14,22 @@ const STAGING = 'desktop-staging';
 /** What the engine keeps of the empty folder that it imported into. */
 const TRACES = ['backups', '.backups.lock'];
 
-/** Makes the profile from the engine's archive of it. It appears whole or, after a failure or a kill, not at all. */
-export async function addAgent(profile: string, archive: string): Promise<MaintenanceFailure | undefined> {
+/**
+ * Makes the profile from the engine's archive of it. It appears whole or, after a failure or a kill, not at all. `paused`
+ * gets the schedules for which there is no time any more.
+ */
+export async function addAgent(
+  profile: string,
+  archive: string,
+  paused: string[],
+): Promise<MaintenanceFailure | undefined> {
   const created = await createFilledProfile(profile, async (folder) => {
     // To the engine the folder is a data root of its own.
     const env = { ...engineEnvironment(), OSTREL_HOME: folder };
     const { ok, error } = await runEngineCommand(['import', archive], { ...LONG, env });
     if (!ok) throw new Error(error);
+    const run = (words: string[], timeoutMs: number) => runEngineCommand(words, { timeoutMs, env });
+    paused.push(...(await planOverdueJobs(folder, run)));
     const pasted = join(folder, STAGING);
     if (existsSync(pasted)) await cp(pasted, join(enginePaths.OSTREL_HOME, STAGING), { recursive: true, force: false });
     for (const name of [STAGING, ...TRACES]) await rm(join(folder, name), { recursive: true, force: true });

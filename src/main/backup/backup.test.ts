@@ -107,6 +107,20 @@ test('a new agent comes with its looks, and its schedules go on', async () => {
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 
+test('what was due since the backup was made isn’t run at once, by a new agent or one that is replaced', async () => {
+  const due = '2020-01-06T08:00:00+00:00';
+  const job = { id: 'a', name: 'Report', prompt: 'Report', schedule: '0 8 * * 1', enabled: true, state: 'scheduled' };
+  const jobs = JSON.stringify({ jobs: [{ ...job, next_run_at: due }] });
+  for (const agent of Object.values(AGENTS)) home.write(`${agent}cron/jobs.json`, jobs);
+  const backup = await runOstrelBackup();
+  rmSync(home.path('profiles'), { recursive: true });
+  expect(await importAll(backup.success ? backup.path : '')).not.toHaveProperty('paused');
+  for (const agent of Object.values(AGENTS)) {
+    const [planned] = JSON.parse(home.read(`${agent}cron/jobs.json`)).jobs;
+    expect([planned.enabled, Date.parse(planned.next_run_at) > Date.now()]).toEqual([true, true]);
+  }
+});
+
 test('an agent that fails is named, and the others are whole', async () => {
   fill('then');
   const backup = await runOstrelBackup();

@@ -9,8 +9,9 @@ import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { wantGateway } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
-import { profileExists, profileOrActive } from '../profile-paths/index.ts';
+import { profileExists, profileHome, profileOrActive } from '../profile-paths/index.ts';
 import type { RootLease } from '../roots/index.ts';
+import { planOverdueJobs } from '../schedules/index.ts';
 import { addAgent } from './add-agent.ts';
 import { adoptBoxRecord, discardBoxRecord } from './box-record.ts';
 import { differencesOf } from './contents/differences.ts';
@@ -67,7 +68,7 @@ export async function runOstrelImport(
   archive: string,
   profile: string | undefined,
   agreed: AgreedImport,
-): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string }>> {
+): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string; paused?: string[] }>> {
   const { brought, look } = createInventories();
   const agreedAt = Date.now();
   const importAgreed = async (backup: UnpackedBackup) => {
@@ -77,10 +78,12 @@ export async function runOstrelImport(
     const isFirst = await isUntouched();
     const own = ownFolders(packed.map((it) => it.profile));
     const failures: AgentFailure[] = [];
+    const paused: string[] = [];
     for (const agent of packed) {
       const isLink = profileExists(agent.profile) && !own.includes(agent.profile);
       const late = current() ? refusal() : failed('root-locked');
-      const failure = late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent, agreedAt));
+      const failure =
+        late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent, agreedAt, paused));
       if (failure) failures.push({ agent: agent.profile, ...failure });
       await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }
@@ -94,7 +97,13 @@ export async function runOstrelImport(
     const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
     const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
     if (current()) for (const name of begin) wantGateway(name);
-    return { success: true as const, agents, failures, ...(isActive && { active }) };
+    return {
+      success: true as const,
+      agents,
+      failures,
+      ...(isActive && { active }),
+      ...(paused.length > 0 && { paused }),
+    };
   };
   return withBackup(archive, profile, importAgreed, look);
 }
@@ -141,8 +150,9 @@ async function importAgent(
   current: RootLease,
   { profile, file }: PackedProfile,
   agreedAt: number,
+  paused: string[],
 ): Promise<MaintenanceFailure | undefined> {
-  if (!profileExists(profile)) return addAgent(profile, file);
+  if (!profileExists(profile)) return addAgent(profile, file, paused);
   const lease = beginProfileRuntimeTransition(profile);
   if (!lease) return failed('profile-busy');
   try {
@@ -156,10 +166,11 @@ async function importAgent(
     if (!current()) return failed('root-locked');
     closeDbConnection();
     discardBoxRecord(profile); // that of an import that was killed
-    const { ok, error } = await countUsageBefore(profile, () =>
-      runEngineCommand([...profileArgs(profile), 'import', file], LONG),
-    );
+    const run = (words: string[], timeoutMs: number) =>
+      runEngineCommand([...profileArgs(profile), ...words], { timeoutMs });
+    const { ok, error } = await countUsageBefore(profile, () => run(['import', file], LONG.timeoutMs));
     if (ok && current()) adoptBoxRecord(profile);
+    if (ok) paused.push(...(await planOverdueJobs(profileHome(profile), run))); // before its gateway starts again
     return ok ? undefined : failed('command-failed', error);
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced

@@ -2,3 +2,4 @@
 export { releaseBoxJobs } from './box-jobs.ts';
 export { createScheduleHandlers } from './handlers.ts';
 export { endRuns } from './local-runs.ts';
+export { planOverdueJobs } from './overdue.ts';

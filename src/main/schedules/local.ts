@@ -26,7 +26,7 @@ export function localRoad(profile = 'default'): CronRoad {
         profile,
       });
     },
-    readStore: () => readJobStore(join(profileHome(profile), 'cron', 'jobs.json')),
+    readStore: () => readJobStore(profileHome(profile)),
   });
   return {
     ...road,
@@ -54,7 +54,8 @@ function isCutOff({ latest_execution }: CronJob): boolean {
 /** When such a run began, nobody has noted. */
 const CUT_OFF = { latest_execution: null, last_run_at: null, last_status: 'error', last_error: RUN_CUT_OFF };
 
-async function readJobStore(file: string): Promise<CronJob[]> {
+export async function readJobStore(agentFolder: string): Promise<CronJob[]> {
+  const file = join(agentFolder, 'cron', 'jobs.json');
   try {
     const jobs = jobsIn(JSON.parse(await whenFree(() => readFile(file, 'utf8'))));
     return jobs.map((job) => (isCutOff(job) ? { ...job, ...CUT_OFF } : job));

@@ -1,5 +1,5 @@
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../../bridge/channels/install.ts';
-import { joined, t } from '../../i18n/index.ts';
+import { gapAfter, joined, t } from '../../i18n/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
@@ -86,9 +86,12 @@ export function createDataStore({ profile, tell }: PaneScope, importing: Importi
             const isAgreed = await importing.ask(archive, inspected.question);
             return isAgreed ? api.runOstrelImport(archive, profile, agreed) : undefined;
           },
-          ({ agents, failures, active }) => {
+          ({ agents, failures, active, paused }) => {
             raise('backup-imported', { profiles: agents, active }); // Their open tabs read again.
-            const whole = { tone: 'ok', text: t('settingsPanes.importComplete') } as const;
+            const comma = t('settingsPanes.importQuestion.comma');
+            const schedules = paused?.join(comma + gapAfter(comma));
+            const detail = schedules && t('settingsPanes.importPaused', undefined, { schedules });
+            const whole: Outcome = { tone: 'ok', text: t('settingsPanes.importComplete'), detail };
             return withFailures(whole, t('settingsPanes.importPartly'), failures);
           },
         ),

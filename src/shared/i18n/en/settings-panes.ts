@@ -53,6 +53,7 @@ export const settingsPanesEn = {
   importHint:
     'Choose a backup archive. The profiles in it take the place of those here; nothing changes before you agree.',
   importComplete: 'Import complete',
+  importPaused: 'Paused, since their time has passed: {{schedules}}',
   importPartly: 'Import complete, except for some profiles, which are as they were:',
   ofAgent: '{{agent}}: {{reason}}',
   migrationComplete: 'Migration complete',

@@ -51,6 +51,7 @@ export const settingsPanesZh = {
   },
   importHint: '选择一份备份，用其中的档案替换本机的对应档案。你同意之前不会有任何更改。',
   importComplete: '导入完成',
+  importPaused: '以下计划任务的时间已过，因此已暂停：{{schedules}}',
   importPartly: '导入完成，但以下档案未能导入，仍保持原样：',
   ofAgent: '{{agent}}：{{reason}}',
   migrationComplete: '迁移完成',
