@@ -1,3 +1,5 @@
+import { fieldsOf, textOf } from '../record.ts';
+
 interface Attachment {
   /** Unique per record. */
   id: string;
@@ -27,6 +29,13 @@ interface PathAttachment extends Attachment {
 
 /** What a user sends with a message, or an agent returns with an answer. */
 export type ChatAttachment = ImageAttachment | TextAttachment | PathAttachment;
+
+/** A picture of a stored message, which somebody else's backup may have brought: the window asks for any other address. */
+export function isStoredPicture(value: unknown): value is ImageAttachment {
+  const { kind, dataUrl } = fieldsOf(value);
+  return kind === 'image' && textOf(dataUrl).startsWith('data:');
+}
+
 export const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 export const MAX_IMAGE_INPUT_BYTES = 50 * 1024 * 1024;
 /** Larger images are shrunk to this: in Base64 it stays below what the strictest providers take. */

@@ -1,4 +1,4 @@
-import type { ChatAttachment, ImageAttachment } from '../../../shared/chat/attachment.ts';
+import { type ChatAttachment, type ImageAttachment, isStoredPicture } from '../../../shared/chat/attachment.ts';
 import { jsonOf } from '../../../shared/record.ts';
 import { hasTable } from '../columns.ts';
 import { deleteRowsOfSessions } from '../own-tables.ts';
@@ -25,7 +25,7 @@ export function loadPromptImageAttachments(
   return new Map(
     rows.flatMap((row) => {
       const images = jsonOf(String(row.attachments_json));
-      return Array.isArray(images) ? [[Number(row.message_id), images]] : [];
+      return Array.isArray(images) ? [[Number(row.message_id), images.filter(isStoredPicture)]] : [];
     }),
   );
 }

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '../../../shared/chat/attachment.ts';
+import { type ChatAttachment, isStoredPicture } from '../../../shared/chat/attachment.ts';
 import { SYNTHETIC_ID_BASE } from '../../../shared/history/ids.ts';
 import type { ContinuationItem, HistoryItem } from '../../../shared/history/items.ts';
 import { fieldsOf, jsonOf, textOf } from '../../../shared/record.ts';
@@ -62,7 +62,10 @@ function normalizeItem(value: unknown): ContinuationItem[] {
   return [];
 }
 
-const isAttachment = (value: unknown): boolean => typeof fieldsOf(value).kind === 'string';
+function isAttachment(value: unknown): boolean {
+  const { kind } = fieldsOf(value);
+  return kind === 'image' ? isStoredPicture(value) : typeof kind === 'string';
+}
 
 /** Rows older than every stored one. An item that is left out keeps its place in the numbers. */
 export function continuationItemsToHistory(items: readonly unknown[]): HistoryItem[] {
