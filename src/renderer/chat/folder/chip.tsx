@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, Icon, IconButton, Menu, MenuDivider, MenuItem, MenuLabel } from '../../ui/index.ts';
-import { displayName } from './paths.ts';
+import { folderLabel } from './paths.ts';
 import './folder.css';
 
 const MOST_RECENT = 20;
@@ -45,7 +45,7 @@ export function ContextFolderChip(props: ContextFolderChipProps) {
       className="folder-chip"
       data-tip={folder === null ? t('chat.setContextFolder') : t('chat.contextFolderActive', { path: folder })}
     >
-      {folder === null ? t('chat.contextFolderChip') : <bdi className="cut">{displayName(folder)}</bdi>}
+      {folder === null ? t('chat.contextFolderChip') : <bdi className="cut">{folderLabel(folder)}</bdi>}
     </Button>
   );
   return (
@@ -56,7 +56,7 @@ export function ContextFolderChip(props: ContextFolderChipProps) {
         {recentFolders.map((path) => (
           <MenuItem key={path} icon="folder" onSelect={() => props.onSelectRecentFolder(path)}>
             <span className="fill cut" data-tip={path}>
-              <bdi>{displayName(path)}</bdi>
+              <bdi>{folderLabel(path)}</bdi>
             </span>
             {path === folder && <Icon name="check" />}
           </MenuItem>

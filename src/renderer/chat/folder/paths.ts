@@ -11,6 +11,9 @@ export const tidyPath = (path: string) =>
 
 export const displayName = (path: string) => path.split(/[\\/]/).findLast((part) => part !== '') ?? path;
 
+/** A share goes by its whole path: its last part could be anybody's "Documents", and Windows greets it with the login. */
+export const folderLabel = (path: string) => (mediaPlace(path) === 'network' ? path : displayName(path));
+
 export function childPath(folder: string, name: string): string {
   const separator = isWindowsPath(folder) ? '\\' : '/';
   return folder.endsWith(separator) || folder.endsWith('/') ? folder + name : folder + separator + name;
