@@ -38,7 +38,8 @@ export function createTemporaryMedia(usual = TEMP_MEDIA_DIR) {
       const folder = await privateFolder();
       await pruneFolder(folder, { maxAgeMs: TEMP_MEDIA_MAX_AGE_MS, keep: TEMP_MEDIA_MAX_FILES - 1 });
       const path = join(await mkdtemp(join(folder, 'image-')), parse(bareFileName(name, 'image')).name + extension);
-      await writeFile(path, data.bytes, { mode: 0o600 });
+      // Who changes it is asked where to save that: this file doesn't last.
+      await writeFile(path, data.bytes, { mode: 0o400 });
       return path;
     },
 
