@@ -60,7 +60,9 @@ export function overlaysWithin(
   const holds = (anchor: number) => (anchor === 0 ? !first : ids.includes(anchor) || (!end && !isStored(anchor)));
   return {
     continuation: first ? [] : overlays.continuation,
-    exchanges: overlays.exchanges.filter(({ afterMessageId }) => holds(afterMessageId)),
+    exchanges: overlays.exchanges.filter(({ afterMessageId, askedAt }) =>
+      askedAt ? askedAt >= (first?.time ?? 0) && askedAt < (end?.time ?? Infinity) : holds(afterMessageId),
+    ),
     errors: overlays.errors,
     typedFor: overlays.typedFor,
     period: { from: first?.time, until: end?.time },

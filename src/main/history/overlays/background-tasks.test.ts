@@ -3,11 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { HistoryItem } from '../../../shared/history/items.ts';
 import {
   deleteProfileSessionBackgroundExchanges,
   loadProfileSessionBackgroundExchanges,
   persistSessionBackgroundExchange,
 } from './exchanges.ts';
+import { mergeSessionBackgroundExchanges } from './merge-exchanges.ts';
 import { loadProfileSessionBackgroundTaskIds } from './task-ids.ts';
 import { getProfileSessionBackgroundTaskState, persistSessionBackgroundTaskOwnership } from './task-ownership.ts';
 
@@ -57,6 +59,19 @@ test('a task belongs to one conversation, from its start to its answer', () => {
     { items: [{ id: -600_000_002 }, { id: -600_000_003, content: '[bg task] better' }] },
   ]);
   expect(state()).toMatchObject({ completed: true });
+});
+
+test('what an earlier run asked and nobody answered stands where it was asked', () => {
+  own('parent');
+  expect(exchanges('parent')).toEqual([]); // its answer may still come
+  const db = new DatabaseSync(sidecar);
+  db.exec('UPDATE desktop_background_task_ownership SET created_at = 15');
+  db.close();
+  const message = (id: number): HistoryItem => ({ kind: 'user', id, content: `m${id}`, timestamp: id });
+  const items = mergeSessionBackgroundExchanges([message(10), message(20)], exchanges('parent'));
+  expect(items.map((item) => Reflect.get(item, 'content'))).toEqual(['m10', '💭 why?', 'm20']);
+  store('parent');
+  expect(exchanges('parent')).toMatchObject([{ items: [{}, { content: '[bg task] a' }] }]);
 });
 
 test('the answer of a deleted conversation’s task is dropped', () => {

@@ -10,6 +10,7 @@ import {
   BACKGROUND_OWNERSHIP_TABLE,
   BACKGROUND_PARENT_TOMBSTONE_TABLE,
   BACKGROUND_TABLE,
+  backgroundOwnershipHasQuestion,
   backgroundTableHasAnchor,
   ensureBackgroundSidecarSchema,
   openBackgroundSidecar,
@@ -22,8 +23,13 @@ export interface BackgroundExchangeOverlay {
   taskId: string;
   /** 0 for the front, -1 for the end. */
   afterMessageId: number;
-  items: [HistoryUserItem, HistoryAssistantItem];
+  /** Of one without an answer: where in time it stands. */
+  askedAt?: number;
+  items: readonly (HistoryUserItem | HistoryAssistantItem)[];
 }
+
+/** What was asked before and isn't answered has nobody who would show the answer. */
+const STARTED_AT = Math.floor(performance.timeOrigin / 1000);
 
 /** Stores a finished task's answer. Also true when it was dropped because its conversation is deleted. */
 export function persistSessionBackgroundExchange(
@@ -70,7 +76,8 @@ export function loadProfileSessionBackgroundExchanges(
   const db = openBackgroundSidecar(true, profile);
   if (!db) return [];
   try {
-    return loadSessionBackgroundExchanges(db, sessionId, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE);
+    const exchanges = loadSessionBackgroundExchanges(db, sessionId, SIDECAR_BACKGROUND_SYNTHETIC_ID_BASE);
+    return [...exchanges, ...loadUnansweredQuestions(db, sessionId)];
   } catch (error) {
     // The conversation itself is worth showing without them.
     console.error('[background-sidecar] Failed to load exchanges:', error);
@@ -92,6 +99,23 @@ export function loadSessionBackgroundExchanges(
       FROM ${BACKGROUND_TABLE} WHERE session_id = ? ORDER BY id`)
     .all(sessionId)
     .flatMap((row) => overlay(row, idBase));
+}
+
+/** Their ids count up from the other end of the sidecar's. */
+function loadUnansweredQuestions(db: Store, sessionId: string): BackgroundExchangeOverlay[] {
+  if (!hasTable(db, BACKGROUND_OWNERSHIP_TABLE) || !backgroundOwnershipHasQuestion(db)) return [];
+  const answered = hasTable(db, BACKGROUND_TABLE) ? `SELECT task_id FROM ${BACKGROUND_TABLE}` : `''`;
+  return db
+    .prepare(`SELECT rowid AS id, task_id, question, created_at FROM ${BACKGROUND_OWNERSHIP_TABLE}
+      WHERE parent_session_id = ? AND question <> '' AND created_at < ? AND task_id NOT IN (${answered}) ORDER BY rowid`)
+    .all(sessionId, STARTED_AT)
+    .map((row) => {
+      const timestamp = validSessionTime(row.created_at);
+      const id = BACKGROUND_SYNTHETIC_ID_BASE + Number(row.id);
+      const asked = { kind: 'user' as const, id, content: `💭 ${row.question}`, timestamp };
+      // It is kept in whole seconds, and comes behind what was said in the same one.
+      return { taskId: String(row.task_id), afterMessageId: -1, askedAt: timestamp + 1, items: [asked] };
+    });
 }
 
 function overlay(row: Record<string, unknown>, idBase: number): BackgroundExchangeOverlay[] {

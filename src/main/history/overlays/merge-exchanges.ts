@@ -20,11 +20,14 @@ export function mergeSessionBackgroundExchanges(
   const front: HistoryItem[] = [];
   const end: HistoryItem[] = [];
   const after = new Map<number, HistoryItem[]>();
-  for (const { afterMessageId: anchor, items: exchange } of overlays) {
-    const position = anchor > 0 ? lastPosition.get(anchor) : undefined;
-    if (anchor === 0) front.push(...exchange);
+  for (const { afterMessageId: anchor, askedAt, items: exchange } of overlays) {
+    const position = askedAt ? lastBefore(items, askedAt) : lastPosition.get(anchor);
+    if (anchor === 0 || position === -1) front.push(...exchange);
     else if (position === undefined) end.push(...exchange);
     else after.set(position, [...(after.get(position) ?? []), ...exchange]);
   }
   return [...front, ...items.flatMap((item, position) => [item, ...(after.get(position) ?? [])]), ...end];
 }
+
+const lastBefore = (items: readonly HistoryItem[], time: number): number =>
+  items.findLastIndex((item) => 'timestamp' in item && item.timestamp && item.timestamp < time);

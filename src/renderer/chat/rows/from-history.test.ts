@@ -45,6 +45,12 @@ describe('a restored conversation marks its last question when', () => {
   });
 });
 
+test('of side questions one without an answer says so', () => {
+  const [first, second] = [BACKGROUND_SYNTHETIC_ID_BASE - 2, BACKGROUND_SYNTHETIC_ID_BASE + 1];
+  const rows = dbItemsToChatMessages([ask(first), answer(first - 1), ask(second), ask(1)]);
+  expect(rows.filter((row) => 'historyNoReply' in row).map(({ id }) => id)).toEqual([`db-${second}`]);
+});
+
 test('texts that the engine wrote for itself are not shown', () => {
   const delegationCompletion = { delegationId: 'd', taskCount: 2, completedCount: 1, failedCount: 1 };
   const [completion, ...rest] = dbItemsToChatMessages([

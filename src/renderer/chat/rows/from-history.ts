@@ -23,7 +23,9 @@ export function dbItemsToChatMessages(
   // A side question that was answered in the middle of a turn stands below that turn, as it did live.
   let asides: ChatMessage[] = [];
   for (const [index, item] of items.entries()) {
-    const row = isQuestionItem(item) ? toQuestionRow(items, index) : toRow(item, item === unanswered);
+    const row = isQuestionItem(item)
+      ? toQuestionRow(items, index)
+      : toRow(item, item === unanswered || isUnansweredAside(items, index));
     if (!row) continue;
     if (isBackgroundSessionHistoryRow(item.id) && row.kind === undefined) asides.push({ ...row, aside: {} });
     else if (row.role === 'user' || row.kind === 'process_notification') {
@@ -32,6 +34,13 @@ export function dbItemsToChatMessages(
     } else rows.push(row);
   }
   return [...rows, ...asides];
+}
+
+/** Of side questions only those are stored alone that were asked before Quorvel ended. */
+function isUnansweredAside(items: readonly HistoryItem[], index: number): boolean {
+  const [question, next] = items.slice(index, index + 2);
+  if (question?.kind !== 'user' || !isBackgroundSessionHistoryRow(question.id)) return false;
+  return next?.kind !== 'assistant' || !isBackgroundSessionHistoryRow(next.id);
 }
 
 /** Of the stored item that a message or a question's card shows: the engine's are positive, our notes negative. Else NaN. */
