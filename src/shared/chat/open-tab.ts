@@ -16,6 +16,8 @@ export interface OpenTab {
   startedAt?: number;
   /** Last part of the context folder's path. */
   project?: string;
+  /** The messenger in which it goes on, too. */
+  messenger?: string;
   /** The page died while it was at work here. */
   cutOff?: boolean;
   active?: true;

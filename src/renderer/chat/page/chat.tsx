@@ -1,4 +1,5 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { fetched } from '../../fetched.tsx';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Spinner } from '../../ui/index.ts';
@@ -30,14 +31,15 @@ import { usePanels } from './use-panels.tsx';
 import './page.css';
 
 const MESSENGER_NEWS_MS = 5000;
+const MessengerNote = fetched(async () => (await import('./messenger-note.tsx')).MessengerNote);
 
 interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
   active: boolean;
   /** It is, and the window shows the chat. */
   inSight?: boolean;
-  /** The conversation goes on in a messenger, too. */
-  inMessenger?: boolean | undefined;
+  /** The messenger in which the conversation goes on, too. */
+  messenger?: string | undefined;
   /** Another conversation is about to take its place: what is typed now would be meant for that one. */
   leaving?: boolean;
   onOpenWorkScenarios?(runId: string, scenarioId?: string): void;
@@ -113,7 +115,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
     if (active) void catchUp();
   }, [active, catchUp]);
   // Nobody tells this window what the gateway takes part in.
-  usePolling(() => catchUp(true), MESSENGER_NEWS_MS, props.inMessenger === true && inSight && work === 'none');
+  usePolling(() => catchUp(true), MESSENGER_NEWS_MS, props.messenger !== undefined && inSight && work === 'none');
 
   if (backgroundClosed) return null;
   // With models at hand, the line in the composer already says that none is chosen.
@@ -150,7 +152,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           />
         )}
         {/* In a messenger the gateway asks there, and is often seen in the middle of a step. */}
-        {remoteMode && !props.inMessenger && work === 'none' && !transport.activityKnown && (
+        {remoteMode && !props.messenger && work === 'none' && !transport.activityKnown && (
           <UnheardNotice transcript={transcript} onStop={page.stopUnheard} />
         )}
         <RunningTasks transcript={transcript} />
@@ -173,6 +175,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
           onRemove={page.removeQueued}
           onResume={page.resumeBlockedQueue}
         />
+        {props.messenger && <MessengerNote source={props.messenger} />}
         <div className="words" inert={props.leaving} aria-busy={props.leaving}>
           <ChatInput
             ref={composer}

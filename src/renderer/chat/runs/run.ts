@@ -104,8 +104,8 @@ export interface ChatRun {
   cutOff?: boolean;
   /** How often its page was made anew after it had failed to draw, or for an imported store. */
   revivals?: number;
-  /** It goes on in a messenger, too. */
-  inMessenger?: boolean;
+  /** The messenger in which it goes on, too. */
+  messenger?: string;
   /** Seconds since 1970. */
   startedAt?: number;
   /** Rows that the page starts with. Taken away as soon as the page stands. */

@@ -54,7 +54,7 @@ export function ChatPane(props: ChatPaneProps) {
                   earlierMessages={run.earlier}
                   initialSessionId={run.sessionId}
                   cutOff={run.cutOff}
-                  inMessenger={run.inMessenger}
+                  messenger={run.messenger}
                   active={active}
                   inSight={shown && active}
                   leaving={active && opening}

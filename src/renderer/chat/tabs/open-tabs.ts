@@ -44,12 +44,12 @@ export function createOpenTabs(
     const { runs, activeRunId } = state.view();
     const engine = deps.historyConnection();
     const open = runs.flatMap((run): OpenTab[] => {
-      const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project } = run;
+      const { runId, profile, sessionId, title = run.firstMessageTitle, startedAt, project, messenger } = run;
       const typed = typedIn(runId);
       const active = runId === activeRunId && { active: true as const };
       if (sessionId !== null && isSameEngine(run.engine, engine)) {
         const cutOff = run.loading || run.cutOff;
-        return [{ profile, sessionId, title, startedAt, project, cutOff, ...typed, ...active }];
+        return [{ profile, sessionId, title, startedAt, project, messenger, cutOff, ...typed, ...active }];
       }
       // What was typed here under a conversation of another engine can only go on in a new one.
       if (typed.draft === undefined) return [];

@@ -239,7 +239,7 @@ export function createSelection(state: TabsState, deps: ChatTabsDeps) {
       title: metadata?.title ?? undefined,
       startedAt: metadata?.startedAt || firstTime(seed.rows),
       project: projectOf(metadata?.contextFolder),
-      inMessenger: SESSION_CHANNEL_SOURCES.includes(metadata?.source ?? ''),
+      messenger: SESSION_CHANNEL_SOURCES.find((source) => source === metadata?.source),
     };
     opened.activity.opened = true;
     const { runs, activeRunId } = state.view();

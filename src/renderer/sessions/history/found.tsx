@@ -1,10 +1,11 @@
 import { type MouseEvent, useDeferredValue } from 'react';
-import { sessionActivityTime } from '../../../shared/history/sessions.ts';
+import { type CachedSession, sessionActivityTime, sessionSourceGroup } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, Empty, LoadFailure, moveFocus, Spinner } from '../../ui/index.ts';
 import type { HistoryPartProps } from './controls.tsx';
 import { type RowProps, SearchHit, SessionCard } from './rows.tsx';
 import { isPending } from './selection.ts';
+import { sourceLabel } from './sources.ts';
 import { displayed, isSearching, matchesOwnership } from './state.ts';
 import { formatTime, groupSessions } from './times.ts';
 
@@ -112,6 +113,12 @@ function Rows({ history, state, projects, currentSessionId, onOpen }: FoundProps
     const names = folders.map((folder) => projects.get(folder)).join(t('sessions.projectSeparator'));
     return { ownerKind: 'project', ownerLabel: t('sessions.ownership.projectLabel', { projects: names }) };
   }
+  /** A chat of the user's own says nothing more; others stand among them, and say where they came from. */
+  function placeOf(row: CachedSession): string {
+    const { ownerKind, ownerLabel } = ownerOf(row.id);
+    if (sessionSourceGroup(row) === 'desktop') return ownerLabel;
+    return [ownerKind === 'chat' ? '' : ownerLabel, t(sourceLabel(row))].filter(Boolean).join(' · ');
+  }
   const rowProps = (id: string): RowProps => ({
     history,
     id,
@@ -139,6 +146,7 @@ function Rows({ history, state, projects, currentSessionId, onOpen }: FoundProps
           <SessionCard
             key={row.id}
             {...rowProps(row.id)}
+            ownerLabel={placeOf(row)}
             title={row.title || t('sessions.newConversation')}
             time={formatTime(sessionActivityTime(row), period, locale)}
           />

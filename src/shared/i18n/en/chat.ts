@@ -504,6 +504,8 @@ export const chatEn = {
   approve: 'Approve',
   deny: 'Deny',
   approvalTitle: 'Needs your approval',
+  messengerNote:
+    'Your contact on {{name}} doesn’t get what you write here. Quorvel reads it before its next answer there, and may mention it.',
   mayAsk: 'The task may be waiting for an answer that was never asked for here. You can stop it.',
   approval: {
     several: '{{count}} steps wait for it. Your answer counts for all of them.',

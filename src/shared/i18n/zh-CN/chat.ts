@@ -157,6 +157,7 @@ export const chatZh = {
   approve: '批准',
   deny: '拒绝',
   approvalTitle: '需要你批准',
+  messengerNote: '你在这里写的内容不会发给 {{name}} 上的联系人，但 Quorvel 下次回复对方时会看到，也可能提到。',
   mayAsk: '任务可能在等待一个没有传到这里的提问的回答。你可以停止它。',
   approval: {
     several: '有 {{count}} 个步骤在等待。你的回答对它们全部有效。',
