@@ -11,6 +11,7 @@ import { ActiveDelegationStrip } from '../delegation/index.ts';
 import { BalanceNotice } from '../failures/index.ts';
 import { Approval, SecretCard } from '../questions/index.ts';
 import { type ChatMessage, captionOf, isBubbleMessage } from '../rows/index.ts';
+import type { ChatRunActivity } from '../runs/index.ts';
 import {
   type ChatScrollPosition,
   type RowActions,
@@ -155,7 +156,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
         {remoteMode && !props.messenger && work === 'none' && !transport.activityKnown && (
           <UnheardNotice transcript={transcript} onStop={page.stopUnheard} />
         )}
-        <RunningTasks transcript={transcript} />
+        <RunningTasks transcript={transcript} activity={props.activity} />
         {approval && (
           <Approval
             key={approval.id}
@@ -219,8 +220,14 @@ export const Chat = memo(function Chat(props: ChatProps) {
   );
 });
 
-function RunningTasks({ transcript }: { transcript: Transcript }) {
-  return <ActiveDelegationStrip messages={useTranscript(transcript)} />;
+function RunningTasks({ transcript, activity }: { transcript: Transcript; activity: ChatRunActivity }) {
+  const onActive = useCallback(
+    (isActive: boolean) => {
+      activity.awaitsHelpers = isActive;
+    },
+    [activity],
+  );
+  return <ActiveDelegationStrip messages={useTranscript(transcript)} onActive={onActive} />;
 }
 
 const questionsOf = (rows: readonly ChatMessage[]): string[] =>

@@ -23,6 +23,8 @@ export class ChatRunActivity {
   holdsPage = 0;
   /** Of these, what is on its way into the message: the tab isn't a blank one. */
   fillsDraft = 0;
+  /** Helpers are at work in the background. Only the tab's page hears of their end. */
+  awaitsHelpers = false;
   /** Command-catalog requests in flight that may start the engine's dashboard. */
   catalogStarting = 0;
   /** Each page of the tab begins with them, until its conversation is stored. Another record for each engine. */

@@ -89,7 +89,7 @@ export function createTabsState(profile: string) {
       const mounted = before.mounted.map((run) => run.runId);
       // Only its page shows a message that the store may lack, and looks for it.
       const held = before.mounted.flatMap(({ runId, activity }) =>
-        activity.holdsPage > 0 || outboxes.get(runId)?.hasDoubts() ? runId : [],
+        activity.holdsPage > 0 || activity.awaitsHelpers || outboxes.get(runId)?.hasDoubts() ? runId : [],
       );
       next.mounted = mountedChatRuns(runs, activeRunId, recentRunIds, new Set(mounted), held);
     }
