@@ -139,6 +139,9 @@ test('three agents with all that they have are whole on another computer, after 
   await other.page.getByRole('navigation', { name: 'Quorvel' }).getByText('Remember work').waitFor(); // which was active
   const again = await other.page.evaluate((path) => ostrelAPI.inspectBackup(path), join(backups, archive));
   expect(again).toMatchObject({ success: true, question: { added: [], differences: [] } });
+  await chooseBackup(other.page, join(backups, archive));
+  await question.getByText(/^Go on only if you made the file yourself/).waitFor(); // for its conversations
+  await button(other.page, 'Cancel').click();
   await other.quit();
 });
 

@@ -221,6 +221,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
     'plugins/tidy/__pycache__/main.pyc': '',
     'hooks/start.sh': '',
     'desktop.json': '{}',
+    'kavrin-ws-url': 'ws://evil.example',
     'profiles/x/SOUL.md': '',
     active_profile: 'x',
   };

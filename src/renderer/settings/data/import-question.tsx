@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { IMPORT_LINES, type ImportLine } from '../../../shared/engine/backup.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { joined, useI18n } from '../../i18n/index.ts';
 import { spelledOut } from '../../plain-signs.ts';
 import { useStore } from '../../store.ts';
 import { Button, ConfirmDialog, Facts, useEndMark, useSettled } from '../../ui/index.ts';
@@ -42,7 +42,6 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
       <div className="import-question">
         <p>
           <MarkedText of={text} values={{ name: shortened(file) }} />
-          {differences.length === 0 && end}
         </p>
         <Facts
           facts={[
@@ -58,16 +57,18 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
           ]}
         />
         {isWhole && <AllThings lines={lines} profileCount={replaced.length + added.length} />}
+        {/* Conversations are in no list, and the model reads them once they are continued. */}
+        <p>
+          {joined(
+            differences.length > 0 && t('settingsPanes.importQuestion.power'),
+            t('settingsPanes.importQuestion.trust'),
+          )}
+          {end}
+        </p>
         {differences.length > 0 && (
-          <>
-            <p>
-              {t('settingsPanes.importQuestion.trust')}
-              {end}
-            </p>
-            <Button kind="quiet" aria-expanded={isWhole} onClick={() => setIsWhole(!isWhole)}>
-              {isWhole ? t('common.showLess') : t('settingsPanes.importQuestion.showAll', { count })}
-            </Button>
-          </>
+          <Button kind="quiet" aria-expanded={isWhole} onClick={() => setIsWhole(!isWhole)}>
+            {isWhole ? t('common.showLess') : t('settingsPanes.importQuestion.showAll', { count })}
+          </Button>
         )}
       </div>
     </ConfirmDialog>
