@@ -10,6 +10,26 @@ import {
 /** So many travel at once, and no more than that are read in vain when the room is full. */
 const READ_TOGETHER = 6;
 
+type ReadImage = (path: string) => Promise<string | null>;
+
+/**
+ * Keeps the pictures of the conversation that was read last: whoever follows it reads it again
+ * with each new message, and they are most of it.
+ */
+export function createPictureKeeper() {
+  let kept = { place: '', images: new Map<string, string>() };
+  return (conversation: unknown[], readImage: ReadImage): ReadImage => {
+    const place = JSON.stringify(conversation);
+    if (kept.place !== place) kept = { place, images: new Map() };
+    const { images } = kept;
+    return async (path) => {
+      const image = images.get(path) ?? (await readImage(path));
+      if (image) images.set(path, image);
+      return image;
+    };
+  };
+}
+
 /** A message with pictures of which the engine kept only the paths on its machine. */
 interface Illustrated {
   content: string;
@@ -21,7 +41,7 @@ interface Illustrated {
 /** Puts the pictures back on the user's messages. `readImage` gives a data URL. */
 export async function hydrateRemotePromptImageAttachments(
   items: readonly HistoryItem[],
-  readImage: (path: string) => Promise<string | null>,
+  readImage: ReadImage,
   room = createImageRoom(),
 ): Promise<HistoryItem[]> {
   const illustrated = new Map<HistoryItem, Illustrated>();
@@ -61,11 +81,7 @@ function illustratedOf({ id, content }: HistoryUserItem): Illustrated | undefine
   return { content: text, paths: [fallback.imagePath], mark: `remote-fallback-att-${id}` };
 }
 
-async function readImages(
-  paths: string[],
-  readImage: (path: string) => Promise<string | null>,
-  room: number,
-): Promise<Map<string, string | null>> {
+async function readImages(paths: string[], readImage: ReadImage, room: number): Promise<Map<string, string | null>> {
   const images = new Map<string, string | null>();
   let size = 0;
   for (let read = 0; read < paths.length && size < room; read += READ_TOGETHER) {

@@ -3,7 +3,6 @@ import { fetched } from '../../fetched.tsx';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Spinner } from '../../ui/index.ts';
-import { usePolling } from '../../use-polling.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
@@ -20,6 +19,7 @@ import {
 } from '../transcript/index.ts';
 import { type Transcript, useTranscript } from '../transport/index.ts';
 import { ChatEmptyState } from './empty-state.tsx';
+import { useMessengerNews } from './messenger-news.ts';
 import { useModelControls } from './model-controls.tsx';
 import { NoModelNotice } from './no-model-notice.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
@@ -31,7 +31,6 @@ import { useCommands } from './use-commands.ts';
 import { usePanels } from './use-panels.tsx';
 import './page.css';
 
-const MESSENGER_NEWS_MS = 5000;
 const MessengerNote = fetched(async () => (await import('./messenger-note.tsx')).MessengerNote);
 
 interface ChatProps extends ChatPageProps {
@@ -115,8 +114,8 @@ export const Chat = memo(function Chat(props: ChatProps) {
   useEffect(() => {
     if (active) void catchUp();
   }, [active, catchUp]);
-  // Nobody tells this window what the gateway takes part in.
-  usePolling(() => catchUp(true), MESSENGER_NEWS_MS, props.messenger !== undefined && inSight && work === 'none');
+  const conversationAt = { sessionId: state.sessionId, profile: props.profile, mode, catchUp };
+  useMessengerNews(conversationAt, props.messenger !== undefined && inSight && work === 'none');
 
   if (backgroundClosed) return null;
   // With models at hand, the line in the composer already says that none is chosen.

@@ -21,6 +21,7 @@ import {
 } from '../../../history/index.ts';
 import { createRemoteDeletion, type DeletionTarget } from '../../deletion.ts';
 import { RemoteRequestError } from '../../failure.ts';
+import { createPictureKeeper } from '../../prompt-images.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
 import { type HttpTarget, httpTarget } from '../target.ts';
 import { claimerFor, createBegunFollower } from './begun-here.ts';
@@ -42,6 +43,7 @@ const hiddenIn = (target: HttpTarget) => () => loadProfileSessionBackgroundTaskI
 function createSessionReaders(snapshots: RemoteSnapshots) {
   let searching = new AbortController();
   const followBegunHere = createBegunFollower();
+  const keepPictures = createPictureKeeper();
 
   function listCached(target: HttpTarget, page: { limit?: number; offset?: number; scope?: SessionListScope }) {
     const { limit, offset, scope } = page;
@@ -62,7 +64,7 @@ function createSessionReaders(snapshots: RemoteSnapshots) {
   async function readHistory(sessionId: string, profile?: string): Promise<HistorySlice> {
     const target = httpTarget(profile);
     const source = remoteHistoryContentSource(getConnectionConfig(), target.profile);
-    const stored = await remoteGetSessionMessages(target, sessionId, source).catch((error) => {
+    const stored = await remoteGetSessionMessages(target, sessionId, source, keepPictures).catch((error) => {
       // Like the local store for a session that isn't written yet, or no longer.
       const isUnknown = error instanceof RemoteRequestError && error.statusCode === 404 && error.code === 'rejected';
       if (isUnknown && !error.routeAbsent) return undefined;

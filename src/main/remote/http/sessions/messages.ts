@@ -1,7 +1,7 @@
 import type { HistoryContentSource, HistoryItem } from '../../../../shared/history/items.ts';
 import { type HistoryContentPage, takeHistoryContentPage } from '../../../../shared/history/pages.ts';
 import { decodeContent, expandRowsToHistory, type StoredMessageRow } from '../../../history/index.ts';
-import { hydrateRemotePromptImageAttachments } from '../../prompt-images.ts';
+import { createPictureKeeper, hydrateRemotePromptImageAttachments } from '../../prompt-images.ts';
 import { type RemoteRequestConfig, sessionPath } from '../address.ts';
 import { remoteReadMediaAsDataUrl } from '../media.ts';
 import { remoteRequestJson } from '../request.ts';
@@ -22,9 +22,11 @@ export async function remoteGetSessionMessages(
   config: RemoteRequestConfig,
   sessionId: string,
   source: HistoryContentSource,
+  keepPictures = createPictureKeeper(),
 ): Promise<HistoryItem[]> {
   const items = expandRowsToHistory(await readMessageRows(config, sessionId), sessionId, source);
-  return hydrateRemotePromptImageAttachments(items, (path) => remoteReadMediaAsDataUrl(config, path));
+  const readImage = (path: string) => remoteReadMediaAsDataUrl(config, path);
+  return hydrateRemotePromptImageAttachments(items, keepPictures([source, sessionId], readImage));
 }
 
 /** The engine gives messages only whole, so the page is cut here. */

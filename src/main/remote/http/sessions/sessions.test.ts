@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { createPictureKeeper } from '../../prompt-images.ts';
 import { type Answer, type Asked, reply, scriptedEngine } from '../../server.fixture.ts';
 import { filterVisibleSessionSearch, listVisibleSessionPage } from '../../visible.ts';
 import { commitHttpSessionDeletion, previewHttpSessionDeletion } from './deletion.ts';
@@ -144,7 +145,10 @@ test('a long result without an id has further pages, and a picture is fetched on
   const sent = { role: 'user', content: `Look\n@image:${path(1)}\n@image:"${path(2)}"` };
   const data = [prompt, prompt, sent, { role: 'tool', content: `${'🙂'.repeat(65_536)}end` }];
   const { config, asked } = await scriptedEngine(() => ({ data, data_url: 'data:image/png;base64,AAAA' }));
-  const items = await remoteGetSessionMessages(config, 'a/b', { transport: 'remote', profile: 'default', locator: '' });
+  const keepPictures = createPictureKeeper();
+  const source = { transport: 'remote', profile: 'default', locator: '' } as const;
+  const read = () => remoteGetSessionMessages(config, 'a/b', source, keepPictures);
+  const items = await read();
   const shown = { content: 'Look', attachments: [{ name: 'a.png', size: 3 }] };
   expect(items).toMatchObject([
     shown,
@@ -154,6 +158,8 @@ test('a long result without an id has further pages, and a picture is fetched on
   ]);
   const [messages, ...media] = asked.map(({ url }) => url.searchParams.get('path') ?? url.pathname);
   expect([messages, media.sort()]).toEqual(['/api/sessions/a%2Fb/messages', ['/far/a.png', path(1), path(2)]]);
+  expect(await read()).toEqual(items);
+  expect(asked).toHaveLength(5);
   expect(await remoteGetSessionMessageContentPage(config, 'a/b', 4, 65_536)).toMatchObject({ text: 'end' });
 });
 

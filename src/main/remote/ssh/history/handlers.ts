@@ -14,6 +14,7 @@ import { profileKey } from '../../../profile-paths/index.ts';
 import { createRemoteDeletion, type DeletionTarget } from '../../deletion.ts';
 import { sessionPath } from '../../http/address.ts';
 import { remoteRequestJson } from '../../http/request.ts';
+import { createPictureKeeper } from '../../prompt-images.ts';
 import { filterVisibleSessionSearch } from '../../visible.ts';
 import { sshHost } from '../current.ts';
 import { withSshDashboardSessions } from '../roads.ts';
@@ -30,6 +31,8 @@ import { sshGetSessionMessageContentPage } from './tool-content.ts';
  * holds as long as the data root and the connection stay what they are.
  */
 export function createSshHistoryHandlers(captureContext: () => () => boolean) {
+  const keepPictures = createPictureKeeper();
+
   /** Every failure is one code, and so is an answer that belongs to a former connection. */
   async function readSshHistory<Result>(
     name: string | undefined,
@@ -50,7 +53,7 @@ export function createSshHistoryHandlers(captureContext: () => () => boolean) {
   const readMessages = (profile: string | undefined, request: Omit<MessagesRequest, 'source'>) =>
     readSshHistory(profile, (archive) => {
       const source = sshHistoryContentSource(getConnectionConfig(), profile, 'ssh-legacy');
-      return sshGetSessionMessages(archive, { ...request, source });
+      return sshGetSessionMessages(archive, { ...request, source }, keepPictures);
     });
 
   function deletionTarget(profile?: string): DeletionTarget<SshSessionDeletionPlan> {

@@ -19,7 +19,7 @@ import {
   type StoredMessageRow,
   type ToolContentPreview,
 } from '../../../history/index.ts';
-import { hydrateRemotePromptImageAttachments } from '../../prompt-images.ts';
+import { type createPictureKeeper, hydrateRemotePromptImageAttachments } from '../../prompt-images.ts';
 import { sshReadImage } from '../project-files.ts';
 import { readSshArchive, type SshArchive } from './archive.ts';
 import { SSH_HISTORY_LINEAGE } from './lineage.ts';
@@ -82,6 +82,7 @@ export interface MessagesRequest {
 export async function sshGetSessionMessages(
   archive: SshArchive,
   request: MessagesRequest,
+  keepPictures: ReturnType<typeof createPictureKeeper>,
 ): Promise<HistorySlice & Partial<EarlierSlice>> {
   const { sessionId, source, before = false, sliced = false, from } = request;
   const room = createImageRoom(from?.imageRoom);
@@ -91,7 +92,8 @@ export async function sshGetSessionMessages(
 
   const { session, rows, oldestUnread } = stored;
   const expanded = expandRowsToHistory(rows, session, source, previewsOf(rows));
-  const items = await hydrateRemotePromptImageAttachments(expanded, (path) => sshReadImage(archive.line, path), room);
+  const readImage = keepPictures([source, session], (path) => sshReadImage(archive.line, path));
+  const items = await hydrateRemotePromptImageAttachments(expanded, readImage, room);
   const first = oldestUnread === null ? undefined : { id: stored.rows[0].id, time: stored.rows[0].timestamp };
   const ids = rows.map((row) => row.id);
   const isUnread = (id: number) => id >= (oldestUnread ?? Infinity) && id < (first?.id ?? 0);
