@@ -35,7 +35,7 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
       alignActiveRoute();
     },
     provision,
-    watchToken: renewal.watchRelayToken,
+    watchToken: () => renewal.watchRelayToken(() => void send('chat-readiness-invalidated')),
     async afterInstallation(): Promise<void> {
       await bootstrapFirstInstallModel();
       restoreShippedModels();

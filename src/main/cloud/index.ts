@@ -53,6 +53,7 @@ export {
   getRelayToken,
   givenRelayTokenIsStale,
   givenRelayTokenOf,
+  isRelayBack,
   recordGivenRelayToken,
 } from './relay.ts';
 export { RELAY_TOKEN_PLACEHOLDER } from './relay-token.ts';

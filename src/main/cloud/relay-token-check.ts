@@ -7,7 +7,7 @@ export async function isRelayTokenTaken(profile: string): Promise<boolean | unde
   const token = getRelayToken();
   const relay = strictHttpsEndpoint(rawRelayEnv(profile)?.newApiBaseUrl);
   if (!relay || !token) return undefined;
-  const { ok, status } = await requestJson(relay, '/models', { headers: bearer(token) });
-  if (status === 401) return false;
+  const { ok, status, data } = await requestJson(relay, '/models', { headers: bearer(token) });
+  if (status === 401 && data?.error) return false; // without a reason, it isn't the relay that has answered
   return ok || undefined;
 }

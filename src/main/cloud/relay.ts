@@ -27,3 +27,9 @@ export const {
 export function relayEnv(profile?: string): RelayEnv | null {
   return relayFlagIsOff() ? null : rawRelayEnv(profile);
 }
+
+/** Asks whether the maker has switched on the relay again; false while it isn't off. */
+export async function isRelayBack(): Promise<boolean> {
+  const identityUrl = relayFlagIsOff() && rawRelayEnv()?.identityUrl;
+  return identityUrl ? (await refreshRelayFlag(identityUrl)) === 'on' : false;
+}

@@ -4,11 +4,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { TokenReplacement } from '../../shared/models/token-replacement.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
+  alignRouteIfPossible,
   deleteSavedRelayToken,
   forgetRelayToken,
   gatewayNeedsRelayRestart,
   getRelayToken,
   givenRelayTokenOf,
+  isRelayBack,
   isRelayTokenTaken,
   managedLoginRequired,
   managedRelayEnv,
@@ -92,9 +94,11 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
 
   async function provision(profile = getActiveProfileNameSync()): Promise<boolean> {
     try {
-      const { ok, isSilent = false, routeMoved } = await provisionOnStartup(profile);
+      const { ok, isSilent = false, routeMoved, org } = await provisionOnStartup(profile);
       isServiceSilent = isSilent;
-      if (routeMoved) await renewProfileWhenIdle(profile);
+      // What takes one agent off the relay, or back, mostly goes for all, and messengers wait for nobody to open theirs.
+      const others = org ? [] : listLocalGatewayProfiles().filter((it) => it !== profile && alignRouteIfPossible(it));
+      await Promise.all([...(routeMoved ? [profile] : []), ...others].map(renewProfileWhenIdle));
       return ok;
     } catch (error) {
       console.error('[relay] provision error:', (error as Error).message);
@@ -102,7 +106,9 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     }
   }
 
-  const gatewaysOnRelay = async () => (await runningGatewayProfiles()).filter((profile) => managedRelayEnv(profile));
+  const isOnRelay = (profile: string) => managedRelayEnv(profile) !== null;
+  const agentsOnRelay = () => [getActiveProfileNameSync(), ...listLocalGatewayProfiles()].filter(isOnRelay);
+  const isSignedIn = () => loadSession() !== undefined && !managedLoginRequired();
 
   const login = createLoginRenewal({
     forgetTokens() {
@@ -114,12 +120,12 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     isServiceSilent: () => isServiceSilent,
     staleDashboards: dashboards.dashboardProfilesNeedingRelayRestart,
     staleGateways,
-    gatewaysOnRelay,
+    agentsOnRelay,
     stopDashboards: (profiles) => dashboards.stopDashboardAndKillWorkers({ kind: 'profiles', profiles }),
     stopGateway: (profile) => queueGatewayStop(profile, { inAnyMode: true }),
     renewServersWhenIdle,
     renewGatewayWhenIdle,
-    managedRelayActive: () => managedRelayEnv(getActiveProfileNameSync()) !== null,
+    managedRelayActive: () => isOnRelay(getActiveProfileNameSync()),
     setManagedLoginRequired,
   });
 
@@ -145,7 +151,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
 
   /** For a gateway that got only the placeholder. It serves messengers and jobs: no chat may ever come to ask for the token. */
   async function replacePlaceholder(profile: string): Promise<void> {
-    if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !loadSession() || managedLoginRequired()) return;
+    if (givenRelayTokenOf(profile) !== RELAY_TOKEN_PLACEHOLDER || !isSignedIn()) return;
     if (!gatewayNeedsRelayRestart(profile) && !(await provision(profile))) return;
     await whenProfileRuntimeSettled(profile);
     await login.handTokenOn();
@@ -161,22 +167,21 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     followSettings,
     gatewayStarted: replacePlaceholder,
     replaceRefusedToken,
-    /** For as long as the application runs. */
-    async watchRelayToken(): Promise<never> {
+    /** For as long as the application runs. `provided` hears when there is a token again, or a relay. */
+    async watchRelayToken(provided: () => void): Promise<never> {
       const look = createTokenWatch({
-        gatewaysOnRelay,
+        isRelayBack,
+        isTokenWanted: () => isSignedIn() && agentsOnRelay().length > 0,
         heldToken: getRelayToken,
+        provision: () => login.provisionAgain().then(provided),
+        gatewaysOnRelay: async () => (await runningGatewayProfiles()).filter(isOnRelay),
         isTokenTaken: isRelayTokenTaken,
-        replaceToken: replaceRefusedToken,
+        replaceToken: replaceRelayToken,
+        handTokenOn: login.handTokenOn,
       });
       for (;;) {
         await wait(TOKEN_WATCH_MS, undefined, { ref: false });
-        try {
-          await look();
-          for (const profile of isServiceSilent ? listLocalGatewayProfiles() : []) await replacePlaceholder(profile);
-        } catch (error) {
-          console.warn('[relay] the token was not looked at:', (error as Error).message);
-        }
+        await look().catch((error) => console.warn('[relay] the token was not looked at:', error.message));
       }
     },
   };

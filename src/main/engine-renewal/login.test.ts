@@ -21,7 +21,7 @@ function processes(
     isServiceSilent: () => state.issued === null,
     staleDashboards: () => (isStale() ? ['work'] : []),
     staleGateways: async () => (isStale() ? ['work'] : []),
-    gatewaysOnRelay: async () => ['work'],
+    agentsOnRelay: () => ['work'],
     stopDashboards: vi.fn(async () => ({ clean: true })),
     stopGateway: vi.fn(async () => true),
     renewServersWhenIdle: vi.fn(),

@@ -15,8 +15,8 @@ export interface LoginRenewalParts {
   /** Those that are known to hold other credentials than they would get now. */
   staleDashboards(): string[];
   staleGateways(): Promise<string[]>;
-  /** The profiles on the relay whose gateways run. */
-  gatewaysOnRelay(): Promise<string[]>;
+  /** The active one first. */
+  agentsOnRelay(): string[];
   stopDashboards(profiles: string[]): Promise<{ clean: boolean }>;
   /** With the profile's private server. The gateway comes back without the login. */
   stopGateway(profile: string): Promise<boolean>;
@@ -29,10 +29,10 @@ export interface LoginRenewalParts {
 
 /** What a sign-in, a sign-out and a new token of the relay's mean for the processes of a root that stays open. */
 export function createLoginRenewal(parts: LoginRenewalParts) {
-  /** For the active profile; where that needs no token, for another whose gateway does. */
+  /** For the active profile; where that needs no token, for another that does. */
   async function provisionForAll(): Promise<boolean> {
     if (await parts.provision()) return true;
-    const [other] = parts.managedRelayActive() ? [] : await parts.gatewaysOnRelay();
+    const [other] = parts.managedRelayActive() ? [] : parts.agentsOnRelay();
     return other !== undefined && parts.provision(other);
   }
 
@@ -63,6 +63,10 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       await provisionForAll();
       // A laptop is often opened before its network is there: nobody loses a token that works.
       if (!parts.isServiceSilent()) await handTokenOn();
+    },
+    /** After a failure. Whoever has a token goes on with it until there is another one. */
+    async provisionAgain(): Promise<void> {
+      if (await provisionForAll()) await handTokenOn();
     },
     /** For a profile whose model or key has put it on the relay. */
     async provisionAfterChange(profile: string): Promise<void> {

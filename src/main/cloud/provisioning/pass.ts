@@ -85,7 +85,7 @@ async function replaceOnce(
   deleteSavedRelayToken(); // it would count as good enough while the service is silent
   const context = currentOrgRuntimeContext();
   const answer = context
-    ? answerIn(await provisionForOrg(context.orgId, profile, isSameRoot))
+    ? answerIn(await obtainOrgToken(context.orgId, profile, isSameRoot))
     : await obtainToken(profile, endpoints.identityUrl, isSameRoot);
   return answer === 'issued' ? (getRelayToken() === refused ? 'refused' : 'replaced') : answer;
 }
@@ -105,7 +105,7 @@ async function provisionOnce(
   if (context) {
     // Another token would end every chat that works on this one, and the relay judges each call anew anyway.
     if (isOrgToken(getRelayToken())) return { ok: true };
-    const org = await provisionForOrg(context.orgId, profile, isSameRoot);
+    const org = await obtainOrgToken(context.orgId, profile, isSameRoot);
     return { ok: org.ok, org, isSilent: answerIn(org) === 'silent' };
   }
   await Promise.all([refreshRelayFlag(endpoints.identityUrl), profile === 'default' && chooseFirstModel()]);
@@ -122,6 +122,15 @@ async function provisionOnce(
   const answer = await obtainToken(profile, endpoints.identityUrl, isSameRoot);
   const ok = answer !== 'refused' && getRelayToken() !== null;
   return { routeMoved, ok, isSilent: answer === 'silent' && !ok };
+}
+
+async function obtainOrgToken(...[orgId, profile, isSameRoot]: Parameters<typeof provisionForOrg>) {
+  const session = loadSession();
+  if (session && session === refusedSession) return { ok: false, error: 'login-required', isRefused: true } as const;
+  const org = await provisionForOrg(orgId, profile, isSameRoot);
+  const isEnded = !org.ok && org.isRefused && org.error === 'login-required';
+  if (isEnded && session && session === loadSession()) endLogin(session, 'login-expired');
+  return org;
 }
 
 async function obtainToken(profile: string, identityUrl: string, isSameRoot: () => boolean): Promise<Answer> {
@@ -147,14 +156,18 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   const isEnded = answer === 'login-required';
   if (isEnded || !answer.attributed) {
     if (!isEnded && cached) return 'silent'; // one that works is kept, and if it doesn't, the relay says so
-    refusedSession = session;
-    requireLogin();
-    loginRefused?.(isEnded ? 'login-expired' : 'login-not-attributed');
-    return 'refused';
+    return endLogin(session, isEnded ? 'login-expired' : 'login-not-attributed');
   }
   setRelayToken(answer.token);
   saveRelayToken(key, answer.token);
   return 'issued';
+}
+
+function endLogin(session: string, why: LoginEnding): Answer {
+  refusedSession = session;
+  requireLogin();
+  loginRefused?.(why);
+  return 'refused';
 }
 
 function requireLogin(): Answer {
