@@ -2,8 +2,25 @@ import { DashboardRequestTimeoutError, type DashboardSocket } from '../../../sha
 import { pause } from '../../pause.ts';
 import type { Connection } from './connection.ts';
 import type { Tab } from './tab.ts';
+import { hasWork } from './turns.ts';
 
 const ASK_EVERY_MS = 15_000;
+/** After this long a line to another machine may have died without a word, as while this computer slept. */
+const LONG_SILENCE_MS = 30_000;
+const PATIENCE_MS = 4000;
+
+/** A client for a new prompt, which would be lost on a dead line. While the engine works, `watchLine` looks after that. */
+export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<DashboardSocket> {
+  const client = await connection.ensure('prompt');
+  const rests = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
+  if (tab.options.connectionMode === 'local' || !rests || client.silence < LONG_SILENCE_MS) return client;
+  const isDead = await client.request('runtime.capabilities', {}, { timeoutMs: PATIENCE_MS }).then(
+    () => false,
+    (error) => error instanceof DashboardRequestTimeoutError,
+  );
+  if (isDead && client === connection.client) connection.drop();
+  return connection.ensure('prompt');
+}
 
 /**
  * To be called when an answer is overdue: a line may be dead without having been cut. It is given up only if even this

@@ -121,7 +121,7 @@ test('the agent asks, and goes on with the answer', async () => {
   await chat.transport.answerQuestion(chat.transport.view().question ?? '', 'The second');
   await eventually(() => expect(chat.read().at(-1)).toBe('agent So it is The second.'));
   await chat.send('!approve');
-  await eventually(() => expect(chat.transport.view().approval?.steps[0]?.text).toBe('Deletes a folder\nrm -r build'));
+  await eventually(() => expect(chat.transport.view().approval?.steps[0]?.text).toBe('rm -r build'));
   await chat.send('/approve');
   await eventually(() =>
     expect(chat.read().slice(-4)).toEqual([

@@ -888,7 +888,7 @@ test('a request waits until its answer has arrived', async () => {
   await chat.send('Clean up');
   start('t1');
   engine.say('approval.request', { command: 'rm -r build', description: 'Deletes files' });
-  expect(chat.transport.view().approval?.steps[0]?.text).toBe('Deletes files\nrm -r build');
+  expect(chat.transport.view().approval?.steps[0]?.text).toBe('rm -r build');
 
   engine.methods['approval.respond'] = () => refuse(5000, 'engine trouble');
   await chat.send('/approve');
@@ -1043,6 +1043,24 @@ test.each([
   const onBegun = vi.fn();
   await chat.send('Hi', { turn: { onBegun } });
   expect(onBegun).toHaveBeenCalledTimes(taken);
+});
+
+test('the first message after this computer has slept goes to an engine elsewhere on a new line, at once', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = openPage({ connectionMode: 'remote' });
+  await chat.send('Hi');
+  start('t1');
+  complete('t1', 'Hello.');
+  report(false);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  const dead = Promise.withResolvers<object>();
+  engine.methods['runtime.capabilities'] = () => (engine.asked('session.resume').length > 0 ? {} : dead.promise);
+  void chat.send('Again');
+  await vi.advanceTimersByTimeAsync(3900);
+  expect(engine.asked('prompt.submit')).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(200);
+  expect([engine.asked('session.resume').length, engine.asked('prompt.submit').length]).toEqual([1, 2]);
 });
 
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {

@@ -105,10 +105,12 @@ export function keepBack(turns: Turns, turn: ChatTurn): Turns {
  * has ended meanwhile, be it this one or another.
  */
 export function accept(turns: Turns, turn: ChatTurn, queuedByEngine: boolean, hasAnswered = false): Turns {
-  const released = { ...release(turns, turn), ...(hasAnswered && { unsure: [...turns.unsure, turn] }) };
+  const released = release(turns, turn);
   const { waiting } = turns;
   if (!queuedByEngine && !hasWork(turns)) {
-    return { ...released, executing: { turn, engineOwn: false, started: false }, cancelled: [], running: true };
+    const isUnsure = hasAnswered && !(turns.idsHold && turn.engineTurnId !== undefined);
+    const unsure = isUnsure ? [...turns.unsure, turn] : turns.unsure;
+    return { ...released, executing: { turn, engineOwn: false, started: false }, unsure, cancelled: [], running: true };
   }
   // A stop that came after the prompt takes it out of the engine's queue.
   if (turn.status !== 'running') return released;

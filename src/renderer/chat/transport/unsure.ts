@@ -9,15 +9,19 @@ import { settle } from './turns.ts';
 export function settleAnswers(tab: Tab, stored: Rows): void {
   const { unsure } = tab.turns;
   let unanswered: readonly ChatTurn[] = [];
+  let isKnown = true;
   tab.updateBegunRows((rows) => {
     const merged = reconcileAfterDbRefresh(rows, stored);
-    // Of a turn that has failed or was stopped the store lacks what is shown.
-    if (!unsure.every(({ status, inDoubt }) => status === 'completed' || inDoubt)) return merged;
-    const anew = reconcileAfterDbRefresh(withoutAnswers(unsure, rows), stored);
-    if (wordsOf(merged) === wordsOf(anew)) return merged;
-    unanswered = unsure.filter((turn) => !turn.inDoubt && isUnanswered(turn, anew));
+    // The store doesn't know why a turn has failed.
+    if (unsure.some(({ status, inDoubt }) => status === 'failed' && !inDoubt)) return merged;
+    const anew = reconcileAfterDbRefresh(withoutAnswers(unsure, rows, wordsOf(stored)), stored);
+    const open = unsure.filter((turn) => isUnanswered(turn, anew));
+    isKnown = open.length < unsure.length;
+    if (wordsOf(merged) === wordsOf(anew) || !isKnown) return merged;
+    unanswered = open.filter(({ status }) => status === 'completed');
     return anew;
   });
+  if (!isKnown) return; // The store will know more at the engine's next rest.
   const rows = tab.options.transcript.rows();
   const lastAnswer = rows.findLastIndex(isAnswer);
   const isLost = ({ userId }: ChatTurn) => rows.findIndex(({ id }) => id === userId) < lastAnswer;
@@ -30,20 +34,22 @@ export function settleAnswers(tab: Tab, stored: Rows): void {
   );
 }
 
-function withoutAnswers(turns: readonly ChatTurn[], rows: Rows): Rows {
+function withoutAnswers(turns: readonly ChatTurn[], rows: Rows, told: string): Rows {
   const ids = new Set(turns.flatMap(({ turnId, userId }) => [turnId, userId]));
   const isTheirs = (row: ChatMessage) => ids.has(row.id) || ('turnId' in row && ids.has(row.turnId ?? ''));
   const first = rows.findIndex(isTheirs);
   // Thoughts belong to no turn.
   const start = rows.findLastIndex((row, index) => index < first && row.kind !== 'reasoning') + 1;
-  return first === -1 ? rows : [...rows.slice(0, start), ...rows.slice(start).flatMap(withoutAnswer)];
+  return first === -1
+    ? rows
+    : [...rows.slice(0, start), ...rows.slice(start).flatMap((row) => withoutAnswer(row, told))];
 }
 
 /** What only this interface knows stays. */
-function withoutAnswer(row: ChatMessage): ChatMessage[] {
+function withoutAnswer(row: ChatMessage, told: string): ChatMessage[] {
   if (row.role === 'user') return [row];
   if (!isBubbleMessage(row)) return [];
-  if (row.outcomeUnknown) return [{ ...row, content: '' }];
+  if (row.outcomeUnknown || row.interrupted) return [told.includes(wordsOf([row])) ? { ...row, content: '' } : row];
   return isAside(row) || row.localOnly || row.error ? [row] : [];
 }
 

@@ -9,7 +9,7 @@ import { beginBoxRequest } from '../box-request.ts';
 import { catchUp } from '../catch-up.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
-import { leaveDeadLine } from '../dead-line.ts';
+import { ensureLiveLine, leaveDeadLine } from '../dead-line.ts';
 import { handleEngineEvent } from '../events.ts';
 import { trimmedText } from '../payloads/text.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
@@ -46,7 +46,7 @@ interface Way {
  */
 export async function submitPrompt(tab: Tab, connection: Connection, prompt: Prompt): Promise<void> {
   const { identity, options } = tab;
-  const client = await connection.ensure('prompt');
+  const client = await ensureLiveLine(tab, connection);
   try {
     await submitTo(client, tab, connection, prompt);
   } catch (error) {
