@@ -7,6 +7,8 @@ import {
 } from './protocol.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
+/** What the slowest line carries in a second, on which a picture and what waits behind it still arrive. */
+const SLOWEST_LINE = 16 << 10;
 const CONNECT_TIMEOUT_MS = 10_000;
 
 /** The request may have reached the engine; only its answer is missing. */
@@ -72,6 +74,8 @@ interface RequestOptions {
 interface Pending {
   resolve(result: unknown): void;
   reject(error: Error): void;
+  /** How much of the line it may still take. */
+  length: number;
   timer: ReturnType<typeof setTimeout>;
 }
 
@@ -158,7 +162,7 @@ export class DashboardSocket {
     socket?.close();
   }
 
-  #send(method: string, params: object, { timeoutMs = REQUEST_TIMEOUT_MS, boundary }: RequestOptions) {
+  #send(method: string, params: object, { timeoutMs, boundary }: RequestOptions) {
     return new Promise((resolve, reject) => {
       const notSent = (message: string) => (boundary ? new DashboardRequestNotSentError(message) : new Error(message));
       const socket = this.#socket;
@@ -170,8 +174,8 @@ export class DashboardSocket {
       const timer = setTimeout(() => {
         this.#pending.delete(id);
         reject(new DashboardRequestTimeoutError(method));
-      }, timeoutMs);
-      this.#pending.set(id, { resolve, reject, timer });
+      }, timeoutMs ?? this.#patienceFor(frame.length));
+      this.#pending.set(id, { resolve, reject, length: frame.length, timer });
       try {
         socket.send(frame);
       } catch {
@@ -181,6 +185,11 @@ export class DashboardSocket {
       }
       boundary?.onSent();
     });
+  }
+
+  #patienceFor(length: number): number {
+    const before = this.#pending.values().reduce((sum, other) => sum + other.length, 0);
+    return REQUEST_TIMEOUT_MS + 1000 * Math.floor((before + length) / SLOWEST_LINE);
   }
 
   #receive(data: unknown): void {

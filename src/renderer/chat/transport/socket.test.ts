@@ -55,6 +55,21 @@ test('a request whose time is over fails with its method; the late answer change
   expect(await client.request('session.interrupt', session)).toEqual({ status: 'interrupted' });
 });
 
+test('a picture, and what waits behind it, has as long as a slow line needs', async () => {
+  const client = await connect();
+  vi.useFakeTimers();
+  const ends: string[] = [];
+  for (const method of ['image.attach_bytes', 'session.interrupt'] as const) {
+    engine.methods[method] = () => new Promise(() => {});
+    const params = { ...session, content_base64: 'A'.repeat(160 << 10), filename: 'a.png' };
+    client.request(method, method === 'image.attach_bytes' ? params : session).catch(() => ends.push(method));
+  }
+  await vi.advanceTimersByTimeAsync(39_999);
+  expect(ends).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(ends).toEqual(['image.attach_bytes', 'session.interrupt']);
+});
+
 test('whoever must know learns whether the request left', async () => {
   const boundary = { beforeSend: vi.fn(), onSent: vi.fn() };
   const client = await connect();

@@ -21,6 +21,7 @@ export const errorsEn = {
   endUnheard: 'The connection was lost, and how the task ended is unknown.',
   cameBack: 'A message didn’t reach the agent. It is back in the text field.',
   notSent: 'The connection to the chat was lost. This message was not sent.',
+  notSentInTime: 'The engine didn’t answer in time, so this message was not sent. Check the connection and try again.',
   notResumed: 'This chat could not be connected again. The message was not sent; please retry.',
   conversationMissing: 'The earlier chat was not found. This message was not sent; please retry.',
   otherEngine:

@@ -17,6 +17,7 @@ export const errorsZh = {
   endUnheard: '连接已中断，任务结果未能确认。',
   cameBack: '有一条消息没有送达，已放回输入框。',
   notSent: '聊天连接已断开，这条消息没有发出。',
+  notSentInTime: '引擎没有及时答复，这条消息没有发出。请检查连接后重试。',
   notResumed: '未能恢复当前会话连接，这条消息没有发出。请重试。',
   conversationMissing: '未找到原会话，这条消息没有发出。请重试。',
   otherEngine: '此会话属于之前连接的引擎，这条消息没有发出。如需继续，请重新连接那个引擎；也可以在这里新建会话。',

@@ -105,6 +105,7 @@ export function sendFailure(error: unknown, situation: SendSituation): SendFailu
     return fallback && !isAnswered ? failed(code, { outcome: 'other-road' }) : returned(code);
   }
   if (error instanceof DashboardRequestNotSentError && unsent) return returned(t('errors.notSent'));
+  if (error instanceof DashboardRequestTimeoutError && unsent) return returned(t('errors.notSentInTime'));
   if (isContinuousChatBusy(error, situation.engineRunning)) return failed(code, { outcome: 'busy' });
   if (error instanceof DashboardContextFolderUnavailableError) return returned(t('errors.folderUnavailable'));
   if (error instanceof AttachmentsUnavailableError)
