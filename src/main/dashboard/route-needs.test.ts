@@ -1,5 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { environmentFinisher, findDesktopProxiesWith } from '../engine-files/index.ts';
+import {
+  addCommandSecrets,
+  environmentFinisher,
+  findDesktopProxiesWith,
+  loadCommandSecrets,
+} from '../engine-files/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { findAtStart, servesRoute } from './route-needs.ts';
 
@@ -36,4 +41,19 @@ test.each(['DIRECT', 'PROXY other.example:8080'])('no chat begins through a prox
     { baseUrl: 'http://10.1.2.3:8000/v1' },
   ];
   expect(routes.map(serves)).toEqual([false, false, true]);
+});
+
+test('a command that prints another value each time keeps no chat from the server at work; another key in .env does', async () => {
+  home.write('config.yaml', JSON.stringify({ secrets: { command: ['sh', '-c', 'echo GROQ_API_KEY=$(date +%N)'] } }));
+  const route = { provider: 'groq', baseUrl: 'https://api.groq.com/openai/v1' };
+  async function find() {
+    await loadCommandSecrets('default', 0);
+    const env = {};
+    addCommandSecrets(env, 'default');
+    return findAtStart('default', env);
+  }
+  const found = await find();
+  expect(servesRoute(found, await find(), 'default', route)).toBe(true);
+  home.write('.env', 'GROQ_API_KEY=by-hand');
+  expect(servesRoute(found, await find(), 'default', route)).toBe(false);
 });

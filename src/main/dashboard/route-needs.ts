@@ -6,6 +6,7 @@ import {
   providerAccounts,
   readConfigDocument,
   readEnv,
+  resolvedSecretMap,
   routeNamesProvider,
   withProxy,
 } from '../engine-files/index.ts';
@@ -23,8 +24,12 @@ export interface FoundAtStart {
 export function findAtStart(profile: string, env: NodeJS.ProcessEnv): FoundAtStart {
   const { http_proxy: http = '', https_proxy: https = '', no_proxy = '' } = withProxy(env, profile);
   const given = Object.entries(env).filter(([name, value]) => value && /_(?:KEY|TOKEN|URL|ENDPOINT)$/.test(name));
+  const [own, printed] = [readEnv(profile), resolvedSecretMap(profile)];
+  // A command may print another value each time, so of its own only the names count.
+  const isPrinted = (name: string, value?: string) => value === printed[name] && !own[name]?.trim();
+  const variables = given.map(([name, value]) => [name, isPrinted(name, value) ? 'printed' : value]);
   return {
-    variables: { ...readEnv(profile), ...Object.fromEntries(given) },
+    variables: { ...own, ...Object.fromEntries(variables) },
     accounts: providerAccounts(readConfigDocument(profile)),
     proxy: { http, https },
     direct: no_proxy.split(','),

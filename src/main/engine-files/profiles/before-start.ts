@@ -1,4 +1,5 @@
-import { assertProfileExists } from '../../profile-paths/index.ts';
+import { assertProfileExists, profilePaths } from '../../profile-paths/index.ts';
+import { askPipeAgain } from '../../shared-files/index.ts';
 import { lastCommandSecrets, loadCommandSecrets } from '../keys/command-secrets.ts';
 import { environmentFinisher, type FinishEnvironment } from '../settings/proxy.ts';
 import { syncChineseReasoningPrompt } from '../settings/reasoning-language.ts';
@@ -9,7 +10,7 @@ const SECRETS_MAX_AGE_MS = 5000;
 /**
  * Awaited before any engine process of a profile starts; `addCommandSecrets`, and last what this answers, then complete
  * its environment. Rejects only for a profile that is gone, which a start would bring back as an empty folder. With
- * `reusesSecrets`, whatever its command answered last will do.
+ * `reusesSecrets`, whatever its command or its secret manager's pipe answered last will do.
  */
 export async function prepareProfileForStart(
   profile?: string | null,
@@ -17,7 +18,12 @@ export async function prepareProfileForStart(
 ): Promise<FinishEnvironment> {
   assertProfileExists(profile);
   syncChineseReasoningPrompt(profile);
-  const secrets = reusesSecrets ? lastCommandSecrets(profile) : loadCommandSecrets(profile, SECRETS_MAX_AGE_MS);
-  const [finish] = await Promise.all([environmentFinisher(profile), secrets]);
+  const secrets = reusesSecrets
+    ? [lastCommandSecrets(profile)]
+    : [
+        loadCommandSecrets(profile, SECRETS_MAX_AGE_MS),
+        askPipeAgain(profilePaths(profile).envFile, SECRETS_MAX_AGE_MS),
+      ];
+  const [finish] = await Promise.all([environmentFinisher(profile), ...secrets]);
   return finish;
 }

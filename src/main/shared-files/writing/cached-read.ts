@@ -10,12 +10,15 @@ const TICK_MS = 50;
  * nothing, so a change by another process shows at once. Callers treat the result as read-only.
  */
 export function createCachedReader<T>(parse: (text: string | undefined) => T): (file: string) => T {
-  const known = new Map<string, { stamp: string; value: T }>();
+  const known = new Map<string, { stamp: string | Buffer; value: T }>();
   return (file) => {
-    const { stamp, changedAt } = look(file);
+    const found = look(file);
+    const { changedAt } = found;
+    // A secret manager's pipe is touched whenever somebody reads it; what it gave is kept there.
+    const stamp = found.isPipe ? readWholeFile(file) : found.stamp;
     const cached = known.get(file);
     if (cached?.stamp === stamp) return cached.value;
-    const mayChangeUnseen = Date.now() - changedAt < TICK_MS;
+    const mayChangeUnseen = !found.isPipe && Date.now() - changedAt < TICK_MS;
     const value = parse(stamp === '' ? undefined : readWholeFile(file).toString());
     if (mayChangeUnseen) known.delete(file);
     else known.set(file, { stamp, value });
@@ -23,12 +26,13 @@ export function createCachedReader<T>(parse: (text: string | undefined) => T): (
   };
 }
 
-function look(file: string): { stamp: string; changedAt: number } {
+function look(file: string): { stamp: string; changedAt: number; isPipe: boolean } {
   try {
-    const { ino, size, mtimeNs, ctimeNs, ctimeMs } = statSync(file, { bigint: true });
-    return { stamp: `${ino} ${size} ${mtimeNs} ${ctimeNs}`, changedAt: Number(ctimeMs) };
+    const found = statSync(file, { bigint: true });
+    const { ino, size, mtimeNs, ctimeNs, ctimeMs } = found;
+    return { stamp: `${ino} ${size} ${mtimeNs} ${ctimeNs}`, changedAt: Number(ctimeMs), isPipe: found.isFIFO() };
   } catch (error) {
-    if (isMissing(error)) return { stamp: '', changedAt: 0 };
+    if (isMissing(error)) return { stamp: '', changedAt: 0, isPipe: false };
     throw error;
   }
 }

@@ -1,11 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { lstatSync, mkdtempSync, rmSync } from 'node:fs';
+import { lstatSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createCachedReader } from './cached-read.ts';
 import { fileBytes } from './publish.ts';
 import { changeSharedFile } from './shared-file.ts';
+import { askPipeAgain } from './whole-file.ts';
 
 let folder: string;
 let file: string;
@@ -31,6 +32,34 @@ test.skipIf(process.platform === 'win32')('a named pipe that is served reads lik
     expect(read(file)).toBe(text);
   }
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a pipe is asked once, and again only on purpose; a refusal then leaves what it gave',
+  async () => {
+    const asked = join(folder, 'asked');
+    const answer = join(folder, 'answer');
+    writeFileSync(answer, 'KEY=1');
+    serve(`echo x >> '${asked}'; sleep 0.2; cat '${answer}'`);
+    const read = createCachedReader((found) => found);
+    const times = () => readFileSync(asked, 'utf8').split('\n').length - 1;
+    expect([read(file), read(file), fileBytes(file)?.toString()]).toEqual(['KEY=1', 'KEY=1', 'KEY=1']);
+    // The manager stands ready for the next reader.
+    const first = times();
+    for (const [given, kept] of [
+      ['KEY=2', 'KEY=2'],
+      ['', 'KEY=2'],
+    ] as const) {
+      writeFileSync(answer, given);
+      const before = read(file);
+      const asking = Promise.all([askPipeAgain(file), askPipeAgain(file)]);
+      expect(read(file)).toBe(before);
+      await asking;
+      await askPipeAgain(file, 5000);
+      expect(read(file)).toBe(kept);
+    }
+    expect(times() - first).toBeLessThanOrEqual(3);
+  },
+);
 
 test.skipIf(process.platform === 'win32')('no file with the secrets takes the place of the pipe', () => {
   serve(`echo KEY=secret`);

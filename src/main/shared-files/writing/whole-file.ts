@@ -1,4 +1,5 @@
-import { closeSync, constants, fstatSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, constants, fstatSync, readFileSync, readSync, statSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import { openWhenFree, pause } from '../../../platform/files/index.ts';
 import { EngineFileError } from './file-error.ts';
 
@@ -6,22 +7,81 @@ import { EngineFileError } from './file-error.ts';
 const PATIENCE_MS = { away: 1000, there: 60_000 };
 const DESERTED_MS = 10_000;
 const MOST_CHUNKS = 1000;
+const LOOK_MS = 5;
 
 /** Named pipes that nobody served, and when: a start reads the same file often, and can't be that patient each time. */
 const deserted = new Map<string, number>();
 
-/** The bytes of a file, which may be a named pipe that a secret manager serves. One without a writer can't be read. */
+interface Answer {
+  bytes: Buffer;
+  at: number;
+  asking?: Promise<void>;
+}
+
+/** What secret managers gave through their pipes: each question may be one to the user. */
+const answers = new Map<string, Answer>();
+
+/**
+ * The bytes of a file, which may be a named pipe that a secret manager serves. That is asked once, and then only by
+ * `askPipeAgain`. One without a writer can't be read.
+ */
 export function readWholeFile(file: string): Buffer {
-  // An ordinary open of a pipe holds the thread until a writer comes, so that no signal is heard either.
-  const handle = openWhenFree(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  const known = answers.get(file);
+  if (known && isPipe(file)) return known.bytes;
+  const handle = open(file);
   try {
-    return fstatSync(handle).isFIFO() ? readPipe(handle, file) : readFileSync(handle);
+    if (!fstatSync(handle).isFIFO()) return readFileSync(handle);
+    const reading = readPipe(handle, file);
+    let step = reading.next();
+    for (; !step.done; step = reading.next()) pause(LOOK_MS);
+    answers.set(file, { bytes: step.value, at: performance.now() });
+    return step.value;
   } finally {
     closeSync(handle);
   }
 }
 
-function readPipe(handle: number, file: string): Buffer {
+/**
+ * Asks a secret manager for what has changed since, if its answer is older. Meanwhile, and after a refusal, the one before
+ * counts. A file that is none of its pipes, or was never read, is left alone. Never rejects.
+ */
+export async function askPipeAgain(file: string, maxAgeMs = 0): Promise<void> {
+  const known = answers.get(file);
+  if (!known || !isPipe(file)) return;
+  if (!known.asking && performance.now() - known.at < maxAgeMs) return;
+  known.asking ??= readPatiently(file)
+    .then(
+      (bytes) => {
+        if (bytes.length > 0) known.bytes = bytes;
+      },
+      () => {}, // Nobody there, or nobody who answers.
+    )
+    .finally(() => {
+      known.at = performance.now();
+      known.asking = undefined;
+    });
+  await known.asking;
+}
+
+async function readPatiently(file: string): Promise<Buffer> {
+  const handle = open(file);
+  try {
+    const reading = readPipe(handle, file);
+    let step = reading.next();
+    for (; !step.done; step = reading.next()) await wait(LOOK_MS);
+    return step.value;
+  } finally {
+    closeSync(handle);
+  }
+}
+
+const isPipe = (file: string) => statSync(file, { throwIfNoEntry: false })?.isFIFO() === true;
+
+/** An ordinary open of a pipe holds the thread until a writer comes, so that no signal is heard either. */
+const open = (file: string) => openWhenFree(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+
+/** Yields whenever it has to wait a moment. */
+function* readPipe(handle: number, file: string): Generator<void, Buffer> {
   const start = performance.now();
   const chunks: Buffer[] = [];
   let [hasCome, heardAt] = [false, 0];
@@ -42,7 +102,7 @@ function readPipe(handle: number, file: string): Buffer {
       throw new EngineFileError('file-unreadable', { file });
     }
     // After its text a writer leaves at once. One that came back while we sleep would be read twice.
-    if (performance.now() - heardAt > 20) pause(5);
+    if (performance.now() - heardAt > 20) yield;
   }
 }
 
