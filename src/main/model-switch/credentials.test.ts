@@ -50,7 +50,9 @@ test('a new server gets its own key or none, in every agent, until its variable 
   }
   const { provider, changed } = save('one', 'sk-one');
   save('two');
-  expect(changed).toEqual(['work']);
+  expect(changed).toEqual(PROFILES);
+  // Only what has changed has to reach the engines, which may be at work.
+  expect(['sk-one', undefined].map((key) => save('one', key).changed)).toEqual([[], []]);
   expect(keysFor('one', 'two')).toEqual([
     ['sk-one', 'no-key-required'],
     ['no-key-required', 'no-key-required'],
@@ -161,7 +163,7 @@ test('a vendor that one agent has bound gets the key that another agent has for 
   setEnvValue('QUORVEL_BYOK_DEEPSEEK_API_KEY', 'sk-work', 'work');
   const input = { provider: 'deepseek', baseUrl, model: 'm', key: 'sk-mine' };
   const { provider, changed } = savePersonalProvider(input, 'default', [...PROFILES, 'later']);
-  expect([changed, ...PROFILES.map((profile) => keyFor(baseUrl, profile))]).toEqual([['work'], 'sk-mine', 'sk-work']);
+  expect([changed, ...PROFILES.map((profile) => keyFor(baseUrl, profile))]).toEqual([PROFILES, 'sk-mine', 'sk-work']);
   expect(readConfigDocument('later')).toEqual({});
 
   addModel({ name: 'Mine', provider, baseUrl, model: 'm' }, 'default');

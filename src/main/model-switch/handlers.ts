@@ -2,6 +2,7 @@ import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts'
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
+import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
 import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
@@ -10,6 +11,7 @@ import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import {
   getAuxiliaryConfig,
+  getModelConfig,
   getsOwnKeyOnly,
   isPlainHttpUrl,
   isPlatformEnvKey,
@@ -45,18 +47,30 @@ function existing(profile?: string): string {
   return named(profile);
 }
 
+/** The user has chosen another default while this one still waited. */
+function givenWay(profile: string): ModelRuntimeTransactionOutcome {
+  const route = getModelConfig(profile);
+  const end = { stage: 'preflight', runtimeState: 'unchanged', recovery: 'none', configState: 'old' } as const;
+  return { ok: false, code: 'given-way', ...end, authoritativeConfig: route, timings: {} };
+}
+
 /** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
 export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
   const { setLocalModelConfigDetailed } = createLocalSwitch(dashboards, renewal);
 
+  /** What each profile was last asked to change its default to. */
+  const chosen = new Map<string, CheckedRoute>();
+
   async function setDefault(route: CheckedRoute, profile: string, onlyIfUnconfigured = false, isWanted = () => true) {
     const sameRoot = captureRootLease(rootUnavailable);
+    if (!onlyIfUnconfigured) chosen.set(profile, route);
     // Its engine may just be renewed, as after a key that was saved during an answer.
     while (isProfileRuntimeTransitioning(profile)) await whenProfileRuntimeSettled(profile);
     // A gateway that doesn't know of the server yet would send it a general key with the next message.
     if (getsOwnKeyOnly(route, profile)) await whenGatewayRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
     assertProfileExists(profile); // the wait may have been long
+    if (!onlyIfUnconfigured && chosen.get(profile) !== route) return givenWay(profile);
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
     const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile) && isWanted();
     const outcome = await setLocalModelConfigDetailed(asked, profile, onlyIfUnconfigured ? mayWrite : undefined);
@@ -144,8 +158,8 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
       async 'bind-personal-provider'(input, profile) {
         const own = existing(profile);
         const { provider, changed } = savePersonalProvider(input, own, await listProfileNames());
-        const [isRenewed] = await Promise.all([own, ...changed.filter((it) => it !== own)].map(renew));
-        if (!isRenewed) throw refusedChange('engineNotReady');
+        const renewed = await Promise.all(changed.map(renew));
+        if (renewed[changed.indexOf(own)] === false) throw refusedChange('engineNotReady');
         return provider;
       },
       'add-registry-model': (model, profile) => addStrangersModel(model, existing(profile)),

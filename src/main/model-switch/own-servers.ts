@@ -16,7 +16,7 @@ import {
   planPersonalBinding,
   readConfigDocument,
   rowWithKeyFor,
-  setEnvValue,
+  setEnvValues,
 } from '../engine-files/index.ts';
 import { bindOwnServer, keepKeysFromStrangers, readModels } from '../model-library/index.ts';
 import { validateChatReadiness } from '../models/index.ts';
@@ -81,9 +81,11 @@ export function savePersonalProvider(
     profiles.flatMap(managedProviderKeys),
     profiles,
   );
-  if (!publishIfUnchanged(configFile, before, content)) throw refusedChange('providersChanged');
+  const isNewText = content !== Buffer.from(before ?? []).toString();
+  if (isNewText && !publishIfUnchanged(configFile, before, content)) throw refusedChange('providersChanged');
+  let isNewKey = false;
   try {
-    if (input.key !== undefined) setEnvValue(keyEnv, input.key, profile);
+    if (input.key !== undefined) isNewKey = setEnvValues({ [keyEnv]: input.key }, profile);
   } catch (cause) {
     publishIfUnchanged(configFile, Buffer.from(content), Buffer.from(before ?? []).toString());
     throw refusedChange('keyNotSaved', { cause });
@@ -98,5 +100,6 @@ export function savePersonalProvider(
   };
   // Where nobody can tell now whether the server has a key, that is looked at before the engine starts.
   const certain = profiles.filter((it) => it === profile || certainSecretMap(it));
-  return { provider, changed: bindOwnServer(server, certain) };
+  const changed = bindOwnServer(server, certain);
+  return { provider, changed: isNewText || isNewKey ? [...new Set([profile, ...changed])] : changed };
 }

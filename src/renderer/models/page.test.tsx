@@ -116,7 +116,7 @@ test('whoever deletes the default model is told which one takes its place', asyn
     getModelConfig: () => ROW,
     listModels: () => [ROW, paid],
     validateChatReadiness: () => ({ ok: true }),
-    setModelConfig: () => true,
+    setModelConfigDetailed: () => ({ ok: true }),
   });
   render(<Toasts closeLabel="Close" />);
   fireEvent.click((await screen.findAllByRole('button', { name: 'Delete model' }))[0] as HTMLElement);

@@ -18,7 +18,7 @@ export {
 } from './catalog-refresh.ts';
 export { detectProviderFromUrl } from './detection.ts';
 export { goToProviders, type ProvidersErrand, providersErrand } from './go-to-providers.ts';
-export { whenKeptWaiting } from './kept-waiting.ts';
+export { tellOfDefault } from './kept-waiting.ts';
 export { KeyField } from './keys/key-field.tsx';
 export { lacksKey } from './lacks-key.ts';
 export { ModelField } from './model-field.tsx';

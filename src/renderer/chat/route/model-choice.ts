@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import type { ModelRuntimeTransactionOutcome } from '../../../shared/models/model-change.ts';
 import type { SessionModelOverride } from '../../../shared/models/session-route.ts';
 import { t as translate } from '../../i18n/index.ts';
-import { goToProviders, modelSwitchFailureText, whenKeptWaiting } from '../../providers/index.ts';
+import { goToProviders, modelSwitchFailureText, tellOfDefault } from '../../providers/index.ts';
 import { dismissToast, toast } from '../../ui/index.ts';
 import { sessionModelOverrideForSelection, shortModelName } from './chat-route.ts';
 import type { SwitchBarrier } from './switch-barrier.ts';
@@ -52,19 +52,7 @@ export function createModelChoice(chat: () => ChoosingChat) {
     const { profile, followsDefault, route: own, choose, setProfileDefault } = chat();
     if (followsDefault && own.model) choose(sessionModelOverrideForSelection(own));
 
-    const model = shortModelName(route.model);
-    const id = `default-model-${profile}`;
-    toast(t('modelChoice.setting', { model }), { id, durationMs: null });
-    const isThrough = whenKeptWaiting(profile, () => {
-      toast(t('modelChoice.waiting', { model }), { id, durationMs: null });
-    });
-    const outcome = await setProfileDefault(route).catch(
-      (error) => void console.warn('[model-switch] no outcome', error),
-    );
-    isThrough();
-    // What went wrong takes a while to read, and the user may have looked away.
-    if (!outcome?.ok) toast(modelSwitchFailureText(outcome, t), { id, tone: 'bad', durationMs: null });
-    else toast(t('modelChoice.done', { model }), { id, tone: 'ok' });
+    await tellOfDefault({ profile, model: shortModelName(route.model), isAnnounced: true }, setProfileDefault(route));
   }
 
   /** The engine doesn't know the chat's provider: the same model at the same address, as a custom one. */

@@ -22,7 +22,7 @@ function engine(active: ListedModel, more: Parameters<typeof stubApi>[0] = {}) {
     validateChatReadiness: (_: string, { model }: ListedModel) => ({ ok: model !== 'keyless' }),
     checkInstall: () => ({ distribution: 'online' }),
     updateModel: () => true,
-    setModelConfig: () => true,
+    setModelConfigDetailed: () => ({ ok: true }),
     setEnv: () => true,
     ...more,
   });
@@ -38,7 +38,7 @@ test.each<[string, ListedModel, Partial<ModelForm>, unknown[]]>([
 ])('editing the default’s row: %s', async (_, edited, changes, moves) => {
   const calls = engine(edited);
   await save(edited, changes);
-  expect(calls('setModelConfig').map((args) => args.slice(0, 3))).toEqual(moves);
+  expect(calls('setModelConfigDetailed').map((args) => args.slice(0, 3))).toEqual(moves);
 });
 
 test.each([
@@ -107,12 +107,12 @@ test.each([
 ])('deleting %s', async (_, deleted, rows, moves) => {
   const calls = engine(OWN);
   await deleteModel(deleted, rows, 'work');
-  expect(calls('setModelConfig').map((args) => args.slice(0, 3))).toEqual(moves);
+  expect(calls('setModelConfigDetailed').map((args) => args.slice(0, 3))).toEqual(moves);
   expect(calls('removeModel')).toEqual([[deleted.id, 'work']]);
 });
 
 test('the default’s row stays when the default can’t be moved', async () => {
-  const calls = engine(OWN, { setModelConfig: () => false });
+  const calls = engine(OWN, { setModelConfigDetailed: () => ({ ok: false }) });
   await expect(deleteModel(OWN, [OWN, MANAGED], 'work')).rejects.toThrow();
   expect(calls('removeModel')).toEqual([]);
 });

@@ -51,6 +51,7 @@ export function createRouteCommit(profile: string) {
       return { ok: true, route };
     } catch (error) {
       console.warn('[providers] the route was not saved', error);
+      if ((error as Error).message === 'given-way') return changedElsewhere();
       return { ok: false, code: receipt ? 'librarySaveFailed' : 'saveFailed' };
     }
   };
