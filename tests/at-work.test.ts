@@ -94,6 +94,34 @@ test('a server without a key becomes the default only once the gateway at work k
   expect(await chosen).toMatchObject({ ok: true });
 });
 
+test('another name restarts no gateway; a default that still waits gives way to one that is chosen later', async () => {
+  const { page } = app;
+  const [before] = gateways();
+  const replied = reply(8);
+  await wait(1000);
+  const bind = (key?: string) =>
+    page.evaluate(
+      ([baseUrl = '', typed]) =>
+        ostrelAPI.bindPersonalProvider({ provider: 'keyless', baseUrl, model: 'bare', key: typed }),
+      [second, key],
+    );
+  const choose = (provider: string, model: string) =>
+    page.evaluate(
+      ([to = '', id = '', at = '']) => ostrelAPI.setModelConfigDetailed(to, id, at),
+      [provider, model, second],
+    );
+  const provider = (await bind()) ?? '';
+  expect(await page.evaluate(() => ostrelAPI.isEngineRenewalWaiting())).toBe(false);
+  await bind(`typed-${Date.now()}`);
+  const waiting = choose(provider, 'early');
+  await wait(500);
+  expect(await choose('custom', 'late')).toMatchObject({ ok: true });
+  expect(gateways()).toEqual([before]);
+  expect(await replied).toContain(COUNTED(8));
+  expect(await waiting).toMatchObject({ code: 'given-way' });
+  expect(await readFile(join(user.home, 'config.yaml'), 'utf8')).toMatch(/default: "?late/);
+});
+
 test('a chat whose model needs a new key waits for another chat’s answer, and says so, until it is stopped', async () => {
   const { page } = app;
   const say = async (text: string) => {

@@ -2,7 +2,6 @@ import type { engineFilesChannels } from '../../bridge/channels/engine-files.ts'
 import type { modelsChannels } from '../../bridge/channels/models.ts';
 import type { Handlers, SendEvent, Served } from '../../bridge/index.ts';
 import type { BoxStatus } from '../../shared/boxes/status.ts';
-import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
 import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
@@ -47,12 +46,16 @@ function existing(profile?: string): string {
   return named(profile);
 }
 
-/** The user has chosen another default while this one still waited. */
-function givenWay(profile: string): ModelRuntimeTransactionOutcome {
-  const route = getModelConfig(profile);
-  const end = { stage: 'preflight', runtimeState: 'unchanged', recovery: 'none', configState: 'old' } as const;
-  return { ok: false, code: 'given-way', ...end, authoritativeConfig: route, timings: {} };
-}
+/** The user has chosen another default while this one still waited, or was being proved. */
+const GIVEN_WAY = {
+  ok: false,
+  code: 'given-way',
+  stage: 'preflight',
+  runtimeState: 'unchanged',
+  recovery: 'none',
+  configState: 'old',
+  timings: {},
+} as const;
 
 /** Answers the page's channels for everything that a running engine has to follow: default model, keys, side tasks. */
 export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps) {
@@ -70,7 +73,8 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
     if (getsOwnKeyOnly(route, profile)) await whenGatewayRenewed(profile);
     if (!sameRoot()) throw new Error('root-locked');
     assertProfileExists(profile); // the wait may have been long
-    if (!onlyIfUnconfigured && chosen.get(profile) !== route) return givenWay(profile);
+    const hasGivenWay = () => !onlyIfUnconfigured && chosen.get(profile) !== route;
+    if (hasGivenWay()) return { ...GIVEN_WAY, authoritativeConfig: getModelConfig(profile) };
     const asked = { ...route, apiMode: resolveRequestedModelApiMode('local', route, profile) };
     const mayWrite = () => sameRoot() && mayBeFirstDefault(route, profile) && isWanted();
     const outcome = await setLocalModelConfigDetailed(asked, profile, onlyIfUnconfigured ? mayWrite : undefined);
@@ -81,7 +85,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
         onlyIfUnconfigured ? { initialDefaultProfile: profile } : { defaultProfile: profile },
       );
     }
-    return outcome;
+    return !outcome.ok && hasGivenWay() ? { ...outcome, code: GIVEN_WAY.code } : outcome;
   }
 
   async function setEnv(key: string, value: string, profile: string): Promise<boolean> {

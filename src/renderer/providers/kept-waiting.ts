@@ -1,13 +1,14 @@
 import type { ModelRuntimeTransactionOutcome } from '../../shared/models/model-change.ts';
 import { t as translate } from '../i18n/index.ts';
-import { toast } from '../ui/index.ts';
+import { dismissToast, toast } from '../ui/index.ts';
 import { modelSwitchFailureText } from './switch-texts.ts';
 
 /** By then the user wonders what the change waits for. */
 const SLOW_MS = 4000;
 
 const t = (key: string, values?: Record<string, string>) => translate(key, undefined, values);
-const noticeOf = (profile: string) => `default-model-${profile}`;
+/** Whose change the notice of a profile speaks of. */
+const spokenOf = new Map<string, Promise<unknown>>();
 
 /** Calls `tell` when a change of the default model is held up by the agent's work. Call the answer once it is through. */
 export function whenKeptWaiting(profile: string, tell: () => void): () => void {
@@ -38,13 +39,16 @@ export function tellOfDefault(
   { profile, model, isAnnounced = false }: DefaultChange,
   change: Promise<ModelRuntimeTransactionOutcome>,
 ): Promise<ModelRuntimeTransactionOutcome | 'waiting' | undefined> {
-  const id = noticeOf(profile);
-  let isTold = isAnnounced;
-  if (isAnnounced) toast(t('modelChoice.setting', { model }), { id, durationMs: null });
+  const id = `default-model-${profile}`;
+  const isTold = () => spokenOf.get(id) === change;
+  function tell(stage: 'setting' | 'waiting'): void {
+    spokenOf.set(id, change);
+    toast(t(`modelChoice.${stage}`, { model }), { id, durationMs: null });
+  }
+  if (isAnnounced) tell('setting');
   return new Promise((resolve) => {
     const isThrough = whenKeptWaiting(profile, () => {
-      isTold = true;
-      toast(t('modelChoice.waiting', { model }), { id, durationMs: null });
+      tell('waiting');
       resolve('waiting');
     });
     void change
@@ -52,8 +56,9 @@ export function tellOfDefault(
       .then((outcome) => {
         isThrough();
         resolve(outcome ?? undefined);
-        // The notice is the later choice's by now.
-        if (!isTold || outcome?.code === 'given-way') return;
+        if (!isTold()) return;
+        spokenOf.delete(id);
+        if (outcome?.code === 'given-way') return dismissToast(id);
         // What went wrong takes a while to read, and the user may have looked away.
         if (!outcome?.ok) toast(modelSwitchFailureText(outcome ?? undefined, t), { id, tone: 'bad', durationMs: null });
         else toast(t('modelChoice.done', { model }), { id, tone: 'ok' });
