@@ -9,6 +9,7 @@ import {
   getLegacyContextWindowAccount,
   isBoxModelRoute,
   listModels,
+  nameServersAtFirstStart,
   readableBoxModels,
   removeModel,
   updateModel,
@@ -49,9 +50,9 @@ test.each<[string, object, object, string]>([
     );
     home.write(`${profile}.env`, 'MINE=k\n');
   }
-  listModels();
-  for (const profile of ['default', 'work'])
-    expect(readConfigDocument(profile)).toMatchObject({ model: { ...model, provider } });
+  const profiles = ['default', 'work'];
+  nameServersAtFirstStart(profiles);
+  for (const profile of profiles) expect(readConfigDocument(profile)).toMatchObject({ model: { ...model, provider } });
   expect(Object.keys(readEnv())).toEqual(['MINE']);
 });
 

@@ -25,4 +25,5 @@ export {
 } from './library.ts';
 export { listModels } from './listing.ts';
 export { type CatalogEntry, ensureCatalogModels, ensureManagedModel } from './managed-rows.ts';
+export { nameServersAtFirstStart } from './seeding.ts';
 export { DEFAULT_MODELS } from './shipped.ts';

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync } from 'node:fs';
 import { AUX_TASK_SLOTS } from '../../shared/models/auxiliary-tasks.ts';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../shared/models/provider-keys.ts';
@@ -16,7 +15,6 @@ import {
   rowWithKeyFor,
   setEnvValue,
 } from '../engine-files/index.ts';
-import { enginePaths, isValidNamedProfileName } from '../profile-paths/index.ts';
 import { valueAt } from '../shared-files/index.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
@@ -43,7 +41,6 @@ export function seedDefaults(profile?: string, relayEndpoint = ''): SavedModel[]
     const ofBox = managedProviderKeys(profile);
     const own = loadCustomProviders(profile).filter(({ name }) => !ofBox.includes(name));
     for (const provider of own) seeded.push(...adopt(provider, profile));
-    for (const name of profilesHere()) nameServersWithKey(name);
   } catch (error) {
     console.error('Failed to load custom providers:', error);
   }
@@ -93,15 +90,21 @@ function adopt(provider: CustomProvider, profile?: string): SavedModel[] {
   return [{ id: randomUUID(), name, ...route, model, baseUrl, ...mode, createdAt: Date.now() }];
 }
 
-function profilesHere(): string[] {
-  const folders = existsSync(enginePaths.PROFILES_DIR) ? readdirSync(enginePaths.PROFILES_DIR) : [];
-  return ['default', ...folders.filter(isValidNamedProfileName)];
+/**
+ * Before the first library is made, and before anybody asks for a default. Under the plain name "custom" the engine
+ * doesn't look for the key that the user has written beside the server's name, and chats would be refused for want of one.
+ */
+export function nameServersAtFirstStart(profiles: readonly string[]): void {
+  if (libraryExists()) return;
+  for (const profile of profiles)
+    try {
+      nameServersWithKey(profile);
+    } catch (error) {
+      // The route stays as it is, and asks for its key.
+      console.warn('[models] a default was not named after its server:', profile, (error as Error).message);
+    }
 }
 
-/**
- * Under the plain name "custom" the engine doesn't look for the key that the user has written beside the server's name,
- * and chats would be refused for want of one.
- */
 function nameServersWithKey(profile: string): void {
   const config = readConfigDocument(profile);
   const plain = [['model'], ...AUX_TASK_SLOTS.map((task) => ['auxiliary', task])].flatMap((path) => {

@@ -1,5 +1,7 @@
 import { chooseFirstModel, type FirstModelOutcome, hasFirstModelState } from '../../cloud/index.ts';
+import { listProfileNames } from '../../engine-files/index.ts';
 import { enginePlace } from '../../engine-state/index.ts';
+import { nameServersAtFirstStart } from '../../model-library/index.ts';
 import { getActiveProfileNameSync } from '../../profile-paths/index.ts';
 import { bootstrapDefaultProvider, pinProfile } from './bootstrap.ts';
 import { migrateLegacyVisionSeed } from './legacy-vision.ts';
@@ -24,6 +26,7 @@ export async function bootstrapFirstInstallModel(): Promise<FirstModelOutcome> {
 /** Never rejects. */
 export async function migrateProfiles(): Promise<void> {
   try {
+    nameServersAtFirstStart(await listProfileNames());
     await migrateLegacyVisionSeed((file) => console.info('[legacy-vision] migrated', file));
   } catch {
     // The folder of the profiles can't be listed; the next start tries again.

@@ -40,7 +40,7 @@ export const modelsEn = {
   otherModels: 'Other models',
   sideTaskModelPlaceholder: 'e.g. gpt-4o-mini',
   sideTaskKeyless:
-    'This server gets no key. If it asks for one, first add one of its models with the key under Models.',
+    'This server gets no key. If it asks for one, first add one of its models, with the key, under “Models”.',
   box: {
     heading: 'Appliance · {{site}}',
     noSite: 'No organization name',
