@@ -92,6 +92,7 @@ export function createChatVoice(host: () => VoiceHost) {
             ? { text: t('voice.endsWithQuorvel'), saving: { save: calls.finish, failed: t('voice.lostWithQuorvel') } }
             : undefined,
         ),
+        nameInQuitQuestion(() => (dictation.state.get() === 'none' ? undefined : { text: t('voice.dictation.ends') })),
         () => {
           attached = false;
           endAll();
