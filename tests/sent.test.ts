@@ -85,14 +85,23 @@ describe.each(['', 'otherwise'])('with an engine that settles what is open %s', 
     await field().fill('');
   });
 
-  test('a window asks before its closing cuts an answer', async () => {
+  test('a window asks before its closing cuts an answer, or helpers that work on after theirs', async () => {
+    const question = page.getByRole('alertdialog');
+    const stay = () => question.getByRole('button', { name: '取消' }).click();
+    page.on('dialog', () => {}); // Without it, this end of the line would let the window close.
     await say('/new');
     await page.locator('.transcript.blank:visible').waitFor();
+    await say('Help me !delegate:3');
+    await sees('Three helpers are at work.');
+    await expect.poll(() => page.evaluate(() => ostrelAPI.isChatAtWork())).toBe(false);
+    await page.close({ runBeforeUnload: true });
+    await question.getByText('仍在后台运行的任务').waitFor();
+    await stay();
+    await sees('Two of three tasks are done.');
     await say('Other !slow:90');
     await sees('1 2');
-    page.on('dialog', () => {}); // Without it, this end of the line would let the window close.
     await page.close({ runBeforeUnload: true });
-    await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
+    await stay();
     await sees('3');
   });
 

@@ -25,6 +25,11 @@ export const appChannels = {
   'chat-activity-end': call<[runId: string]>(),
   /** Whether any answer is running. */
   'is-chat-at-work': call<[], boolean>(),
+  /**
+   * Whether an engine of this computer that chats use is at work, be it on what goes on after an answer: the profile's,
+   * or any. Rejects when it doesn't say.
+   */
+  'is-server-at-work': call<[profile?: string], boolean>(),
   'quit-app': call(),
   'get-gpu-status': call<[], GpuStatus>(),
   /** Counts from the next start on; "auto" also forgets a crash. */

@@ -9,6 +9,7 @@ interface ChatWorkParts {
   whenMayBeSent?(): Promise<void>;
   /** How many turns the main process itself is carrying. */
   pendingSends?(): number;
+  isServerAtWork?(profile?: string): Promise<boolean>;
   /** An answer has ended: what waited for that may go on. */
   ended?(): void;
 }
@@ -18,6 +19,7 @@ export function createChatWork({
   refused,
   whenMayBeSent = async () => {},
   pendingSends = () => 0,
+  isServerAtWork = async () => false,
   ended,
 }: ChatWorkParts) {
   const running = new Map<AppWindow, Set<string>>();
@@ -34,9 +36,10 @@ export function createChatWork({
 
   const handlers: Pick<
     Handlers<typeof appChannels>,
-    'chat-activity-begin' | 'chat-activity-end' | 'is-chat-at-work'
+    'chat-activity-begin' | 'chat-activity-end' | 'is-chat-at-work' | 'is-server-at-work'
   > = {
     'is-chat-at-work': () => count() > 0,
+    'is-server-at-work': isServerAtWork,
     'chat-activity-begin': {
       async fromPage({ window }: Caller, runId: unknown) {
         if (typeof runId !== 'string' || runId === '' || runId.length > 200 || refused()) return false;

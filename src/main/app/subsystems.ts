@@ -152,6 +152,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
       await dashboards.whenMayBeSent();
     },
     pendingSends: chatRuns.pendingSends,
+    isServerAtWork: dashboards.isServerAtWork,
     ended: boxes.notifyReplyEnded,
   });
 

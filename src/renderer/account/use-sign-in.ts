@@ -46,8 +46,10 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
   async function login(): Promise<void> {
     // Nothing of the guest's is shown in the account. Any other root may stay open.
     if (window.ostrelAPI.dataRootTag === 'guest') {
-      // A running answer would refuse the sign-in, whatever the user had agreed to lose.
-      if (await window.ostrelAPI.isChatAtWork()) return setErrors({ code: { error: 'chat-at-work' } });
+      // Whatever is at work would refuse the sign-in, though the user had agreed to lose it.
+      const { isChatAtWork, isServerAtWork } = window.ostrelAPI;
+      if ((await isChatAtWork()) || (await isServerAtWork().catch(() => false)))
+        return setErrors({ code: { error: 'chat-at-work' } });
       if (!(await mayQuit('sign-out'))) return;
     }
     const reply = await window.ostrelAPI.authVerify(phone, code);

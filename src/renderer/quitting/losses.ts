@@ -1,3 +1,5 @@
+import { t } from '../i18n/index.ts';
+import { pause } from '../pause.ts';
 import { createStore } from '../store.ts';
 
 /**
@@ -10,6 +12,8 @@ export type Ending = 'quit' | 'restart' | 'sign-out';
 export interface Loss {
   /** A paragraph of the question. */
   text: string;
+  /** These are answers, which the engines are at, too. */
+  isAnswers?: true;
   saving?: {
     /** Runs after the yes, and Quorvel waits for it. */
     save(): Promise<unknown>;
@@ -31,6 +35,9 @@ interface QuitQuestion {
 /** From then on the user needn't wait for what is being saved. */
 const PATIENCE_MS = 5000;
 
+/** One that is slow to say what it is at holds nobody up. */
+const ENGINE_PATIENCE_MS = 1000;
+
 const readers = new Set<(ending: Ending) => Loss | undefined>();
 
 /** The question that stands over the window; null for none. */
@@ -44,12 +51,30 @@ export function nameInQuitQuestion(read: (ending: Ending) => Loss | undefined): 
 
 export const lossesOf = (ending: Ending): Loss[] => [...readers].flatMap((read) => read(ending) ?? []);
 
+/** Helpers and programs that work on after their answer, also for a chat that is in no tab any more. */
+async function isBackgroundEnding(ending: Ending, losses: readonly Loss[]): Promise<boolean> {
+  const goesOn = ending === 'quit' && window.shellInfo?.outlivesWindow;
+  if (goesOn || losses.some(({ isAnswers }) => isAnswers)) return false;
+  const isAtWork = window.ostrelAPI.isServerAtWork().catch(() => false);
+  return (await Promise.race([isAtWork, pause(ENGINE_PATIENCE_MS)])) === true;
+}
+
+let isAsking = false;
+
 /** Asks the user, if anything would be lost. True: Quorvel may end now. */
 export async function mayQuit(ending: Ending): Promise<boolean> {
-  if (quitQuestion.get()) return false; // The user is being asked already.
-  const losses = lossesOf(ending);
-  if (losses.length === 0) return true;
+  if (isAsking) return false;
+  isAsking = true;
+  try {
+    const losses = lossesOf(ending);
+    if (await isBackgroundEnding(ending, losses)) losses.push({ text: t('common.quitting.background') });
+    return losses.length === 0 || (await agree(ending, losses));
+  } finally {
+    isAsking = false;
+  }
+}
 
+async function agree(ending: Ending, losses: readonly Loss[]): Promise<boolean> {
   const unsaved = new Set(losses);
   const ask = (step: Step): Promise<boolean> => {
     const { promise, resolve: answer } = Promise.withResolvers<boolean>();

@@ -4,7 +4,10 @@ import { useStore } from '../store.ts';
 import { ConfirmDialog, hasUnsaved } from '../ui/index.ts';
 import { lossesOf, mayQuit, nameInQuitQuestion, quitQuestion } from './losses.ts';
 
-/** While it is drawn, closing the window asks first if anything would be lost. A signal from outside never asks. */
+/**
+ * While it is drawn, closing the window asks first if anything would be lost, and waits until that is known. A signal
+ * from outside never asks.
+ */
 export function QuitQuestion() {
   const { t } = useI18n();
   const question = useStore(quitQuestion);
@@ -12,13 +15,14 @@ export function QuitQuestion() {
   useEffect(() => {
     let agreed = false;
     async function ask(): Promise<void> {
-      agreed = await mayQuit('quit');
-      if (!agreed) return;
+      if (!(await mayQuit('quit'))) return;
+      agreed = true;
       window.close();
       await window.ostrelAPI.quitApp(); // Some browsers let no page close its window.
     }
     function hold(event: BeforeUnloadEvent): void {
-      if (agreed || lossesOf('quit').length === 0) return;
+      const goesOn = window.shellInfo?.outlivesWindow && lossesOf('quit').length === 0;
+      if (agreed || goesOn) return;
       event.preventDefault();
       void ask();
     }

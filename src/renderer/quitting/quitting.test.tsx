@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
+import { pause } from '../pause.ts';
 import { Field, Form, Input } from '../ui/index.ts';
 import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion } from './index.ts';
 
@@ -13,7 +14,7 @@ let asked: ReturnType<typeof stubApi>['asked'];
 beforeEach(() => {
   losses = [];
   forget = [0, 1].map((n) => nameInQuitQuestion(() => losses[n]));
-  ({ asked } = stubApi());
+  ({ asked } = stubApi({ isServerAtWork: () => false }));
   vi.spyOn(window, 'close').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   render(<QuitQuestion />);
@@ -32,10 +33,19 @@ async function closeWindow(): Promise<boolean> {
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 const hasQuit = () => asked.mock.calls.some(([name]) => name === 'quitApp');
 
-test('a window with nothing to lose closes at once', async () => {
-  expect(await closeWindow()).toBe(true);
-  expect(await mayQuit('restart')).toBe(true);
-  expect(screen.queryByRole('alertdialog')).toBeNull();
+test.each([
+  ['with nothing to lose', async () => false, false],
+  ['with helpers at work', async () => true, true],
+  ['whose engine keeps silent', () => new Promise<never>(() => {}), false],
+])('a window %s: it closes without a question, unless that would end them', async (_, isServerAtWork, asks) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  ({ asked } = stubApi({ isServerAtWork }));
+  expect(await closeWindow()).toBe(false);
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect([screen.queryByRole('alertdialog') !== null, hasQuit()]).toEqual([asks, !asks]);
+  if (asks) await press('退出');
+  expect([hasQuit(), await closeWindow()]).toEqual([true, true]);
 });
 
 test('one question names all that would be lost; after the yes it is saved first, and nobody is asked again', async () => {
@@ -96,9 +106,12 @@ test('what is typed in a form would be lost, unless it is being sent, was sent, 
   const user = userEvent.setup();
   const field = screen.getByRole('textbox');
   const wouldLose = async () => {
-    const closes = await closeWindow();
-    if (!closes) await press('取消');
-    return !closes;
+    const outcome = mayQuit('restart');
+    await act(() => pause(0));
+    const asks = screen.queryByRole('alertdialog') !== null;
+    if (asks) await press('取消');
+    expect(await outcome).toBe(!asks);
+    return asks;
   };
   await user.click(field);
   expect(await wouldLose()).toBe(false);

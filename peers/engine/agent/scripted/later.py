@@ -11,7 +11,7 @@ GOALS = ("Read the plan", "Check the figures", "Ask the archive")
 
 @word("!delegate")
 async def delegate(turn, argument):
-    """A batch of three tasks, one of which fails; `!delegate:now` waits for them inside the turn."""
+    """A batch of three tasks of so many seconds, one of which fails; `!delegate:now` waits for them inside the turn."""
     session = turn.session
     calling = turn.begin_tool("delegate_task", {"tasks": [{"goal": goal} for goal in GOALS]}, f"{len(GOALS)} tasks")
     if argument == "now":
@@ -25,12 +25,12 @@ async def delegate(turn, argument):
     turn.end_tool(calling, dispatched)
     start(session, {"delegation_id": batch})
     turn.say("Three helpers are at work.")
-    session.afterwards(complete(session, batch))
+    session.afterwards(complete(session, batch, float(argument or 0.1)))
 
 
-async def complete(session, batch: str) -> None:
+async def complete(session, batch: str, seconds: float) -> None:
     with work("active_delegations"):
-        await finish(session, {"delegation_id": batch})
+        await finish(session, {"delegation_id": batch}, seconds)
         counts = {"delegation_id": batch, "task_count": 3, "completed_count": 2, "failed_count": 1}
         session.go_on(f"The delegated tasks {batch} have ended.", "Two of three tasks are done.",
                       display_kind="async_delegation_complete", display_metadata=counts)
@@ -45,9 +45,9 @@ def start(session, batch: dict) -> None:
         session.emit("subagent.start", **task(index), **batch)
 
 
-async def finish(session, batch: dict) -> None:
+async def finish(session, batch: dict, seconds: float = 0.1) -> None:
     for index, goal in enumerate(GOALS):
-        await asyncio.sleep(0.1)
+        await asyncio.sleep(seconds)
         session.emit("subagent.thinking", **task(index), **batch, text="Looking for the file")
         session.emit("subagent.tool", **task(index), **batch, tool_name="read_file", tool_preview="notes")
         failed = index == len(GOALS) - 1

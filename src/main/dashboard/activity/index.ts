@@ -25,11 +25,15 @@ export function createDashboardActivity(registry: DashboardRegistry) {
     return isStarting(profile) || isServerAtWork(profile);
   }
 
-  /** The same without servers that are only starting. */
+  /** The same without servers that are only starting. One at work counts, whatever another keeps silent about. */
   async function isServerAtWork(profile?: string): Promise<boolean> {
     const servers = keysOf(profile).flatMap((key) => registry.live(key) ?? []);
-    const answers = await Promise.all(servers.map(({ connection }) => readDashboardActivity(connection.wsUrl)));
-    return answers.includes(true);
+    const answers = servers.map(({ connection }) => readDashboardActivity(connection.wsUrl));
+    const isAtWork = answers.map(async (answer) => {
+      if (!(await answer)) throw new Error('idle');
+      return true;
+    });
+    return Promise.any(isAtWork).catch(async () => (await Promise.all(answers)).includes(true));
   }
 
   /** The same, proved to come from the very process that was started for the profile. */

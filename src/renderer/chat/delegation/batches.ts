@@ -45,12 +45,23 @@ export function backgroundDispatch(
 export const batchIdForCall = (rows: Rows, call: ToolCallMessage): string =>
   backgroundDispatch(resultForCall(rows, call))?.delegationId ?? '';
 
-/** The calls whose background tasks haven't been reported as ended, in order. */
+/** The calls whose background tasks haven't been reported as ended, and still may be, in order. */
 export function unfinishedBatches(rows: Rows): { call: ToolCallMessage; batchId: string }[] {
-  const batches = parentDelegationCalls(rows).map((call) => ({ call, batchId: batchIdForCall(rows, call) }));
+  const batches = parentDelegationCalls(rows)
+    .filter((call) => !call.observationEnded)
+    .map((call) => ({ call, batchId: batchIdForCall(rows, call) }));
   if (batches.length === 0) return batches;
   const over = new Set(['', ...rows.flatMap((row) => completedBatchId(row) ?? [])]);
   return batches.filter(({ batchId }) => !over.has(batchId));
+}
+
+/** For an engine that is gone, or at rest: nobody will report the end of what is unfinished. */
+export function abandonBatches(rows: Rows): Rows {
+  const calls = new Set(unfinishedBatches(rows).map(({ call }) => call));
+  if (calls.size === 0) return rows;
+  return rows.map((row) =>
+    row.kind === 'tool_call' && calls.has(row) ? { ...row, observationEnded: true as const } : row,
+  );
 }
 
 export interface OutcomeCounts {

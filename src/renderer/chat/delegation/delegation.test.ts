@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage, ToolCallMessage } from '../rows/index.ts';
-import { messagesForDelegationBatch } from './batches.ts';
+import { abandonBatches, messagesForDelegationBatch } from './batches.ts';
 import { resultDurationSeconds, safeResultSummary, taskName } from './names.ts';
 import { activeBatch, countTasks, panelTasks } from './slots.ts';
 
@@ -67,6 +67,21 @@ test.each<[string, ChatMessage[], string, string]>([
   ],
 ])('a panel: %s', (_, rows, shown, counts) => {
   expect(panel(...rows)).toEqual([shown, counts]);
+});
+
+test('what an engine had begun is unfinished once that is gone, unless the store knows better', () => {
+  const left = [call, receipt(3), child('x', '1/3', 'completed'), child('y', '2/3', 'running')];
+  const { shown, counted } = panelTasks(abandonBatches(left), 'en');
+  expect(shown.map(({ status }) => status)).toEqual(['completed', 'cutOff', 'cutOff']);
+  expect([countTasks(counted), activeBatch(abandonBatches(left), 'en')]).toEqual([
+    [
+      ['completed', 1],
+      ['cutOff', 2],
+    ],
+    undefined,
+  ]);
+  const ended = [...left, completion];
+  expect(abandonBatches(ended)).toBe(ended);
 });
 
 test('tasks that ran in the foreground lead to the answer; a large batch shows twenty', () => {

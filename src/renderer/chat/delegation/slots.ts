@@ -47,13 +47,10 @@ export function panelTasks(rows: Rows, locale: string): { shown: DelegationTask[
 
   const children = tasks.filter((task) => !task.restored);
   const shown = fillSlots(children, count).map((child, slot): DelegationTask => {
-    if (child) return { ...child, label: (hasPlace(child, count) && labels[slot]) || child.label };
-    return {
-      id: `${call.id}-pending-${slot}`,
-      label: labels[slot] || numbered(slot, locale),
-      restored: false,
-      status: 'dispatched',
-    };
+    const isPending = !child || child.status === 'running';
+    const status = isPending && call.observationEnded ? 'cutOff' : (child?.status ?? 'dispatched');
+    if (child) return { ...child, status, label: (hasPlace(child, count) && labels[slot]) || child.label };
+    return { id: `${call.id}-pending-${slot}`, label: labels[slot] || numbered(slot, locale), restored: false, status };
   });
   return { shown, counted: shown };
 }
@@ -73,12 +70,12 @@ function finishedStatus(child: DelegationTask | undefined, batch: DelegationTask
   return batch.failedCount === count ? 'failed' : 'ended';
 }
 
-const COUNTED = ['running', 'dispatched', 'completed', 'failed', 'ended'] as const;
+const COUNTED = ['running', 'dispatched', 'completed', 'failed', 'ended', 'cutOff'] as const;
 
 /** How many tasks are in each state, for the states that any is in. */
 export function countTasks(tasks: readonly DelegationTask[]): [status: (typeof COUNTED)[number], count: number][] {
   const countOf = (task: DelegationTask, status: (typeof COUNTED)[number]): number => {
-    if (status === 'running') return Number(task.status === status);
+    if (status === 'running' || status === 'cutOff') return Number(task.status === status);
     if (status === 'dispatched') return task.status === status ? (task.itemCount ?? 1) : 0;
     return task[`${status}Count`] ?? Number(task.status === status);
   };

@@ -18,7 +18,8 @@ import {
 } from './batches.ts';
 import { childTaskName, childTaskPosition, resultDurationSeconds, safeResultSummary, safeToolName } from './names.ts';
 
-export type TaskStatus = 'running' | 'dispatched' | 'completed' | 'failed' | 'partial' | 'ended';
+/** "cutOff": its engine ended before it did. */
+export type TaskStatus = 'running' | 'dispatched' | 'completed' | 'failed' | 'partial' | 'ended' | 'cutOff';
 
 /** One delegated task, or a call that stands for all of its tasks. */
 export interface DelegationTask extends Partial<OutcomeCounts> {

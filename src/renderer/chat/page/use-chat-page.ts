@@ -4,6 +4,7 @@ import { joined, t, useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { usePolling } from '../../use-polling.ts';
+import { abandonBatches, unfinishedBatches } from '../delegation/index.ts';
 import { type DraftBinding, hasContent, onEmptied } from '../drafts/index.ts';
 import { isFolderGone, useContextFolder } from '../folder/index.ts';
 import { lastQuestion } from '../outbox/index.ts';
@@ -32,6 +33,7 @@ import { useReports } from './use-reports.ts';
 import { isBusy, workOf } from './work.ts';
 
 const READ_AGAIN_MS = 60_000;
+const BACKGROUND_LOOK_MS = 10_000;
 
 export interface ChatPageProps {
   tabs: ChatTabs;
@@ -224,6 +226,14 @@ export function useChatPage(props: ChatPageProps) {
   // An engine elsewhere works on while nobody listens here. To resume the chat for that would take it from another Quorvel.
   const readAgain = async () => isEndUnknown(transcript.rows()) && transport.catchUp(true);
   usePolling(readAgain, READ_AGAIN_MS, connection.loaded && connection.mode !== 'local' && !isBusy(work));
+  /** Once the engine here rests, or is gone, the store has all that will ever be told of what went on in the background. */
+  async function endBackground(): Promise<void> {
+    if (unfinishedBatches(transcript.rows()).length === 0) return;
+    if (await window.ostrelAPI.isServerAtWork(profile).catch(() => true)) return;
+    await transport.catchUp(true);
+    transcript.update(abandonBatches);
+  }
+  usePolling(endBackground, BACKGROUND_LOOK_MS, connection.loaded && connection.mode === 'local' && !isBusy(work));
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
   useEffect(() => draftBinding.subscribe(page.outbox.dropTakenAway), [page, draftBinding]);
 

@@ -281,8 +281,12 @@ export function createWorkspace(mode?: ConnectionMode) {
     const count = tabs.answersEndingWithQuorvel();
     if (count === 0) return undefined;
     const text = t('common.quitting.answers', undefined, { count });
-    if (ending === 'sign-out') return { text }; // it may still be refused
-    return { text, saving: { save: () => Promise.race([tabs.stopAnswers(), pause(STOPPING_MS)]), failed: text } };
+    if (ending === 'sign-out') return { text, isAnswers: true }; // it may still be refused
+    return {
+      text,
+      isAnswers: true,
+      saving: { save: () => Promise.race([tabs.stopAnswers(), pause(STOPPING_MS)]), failed: text },
+    };
   }
 
   function draftsLostBy(ending: Ending): Loss | undefined {

@@ -125,6 +125,7 @@ export const commonEn = {
     restart: { title: 'Restart Quorvel?', confirm: 'Restart', unsaved: 'Restart without saving' },
     answers: '{{count}} answers are still running. They end here, and won’t go on later.',
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
+    background: 'Tasks that are still running in the background end here, and won’t go on later.',
     written: 'What you wrote and haven’t saved will be discarded.',
     drafts: 'The unsent drafts of {{count}} chats will be discarded.',
     files: 'The files attached to unsent messages will be discarded. Their text is kept.',

@@ -123,6 +123,7 @@ export const commonZh = {
     quit: { title: '退出 Quorvel？', confirm: '退出', unsaved: '不保存并退出' },
     restart: { title: '重启 Quorvel？', confirm: '重启', unsaved: '不保存并重启' },
     answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
+    background: '仍在后台运行的任务会就此中断，之后也不会继续。',
     written: '已填写但尚未保存的内容会被放弃。',
     drafts: '{{count}} 个聊天里未发送的草稿会被放弃。',
     files: '未发送消息的附件会被放弃，文字会保留。',
