@@ -21,11 +21,13 @@ import { eraseFromCopies } from './deletion/erase-copies.ts';
 import { createEngineStore, type EngineStore, structured } from './engine-store.fixture.ts';
 import {
   closeDbConnection,
+  createOwnTables,
   findRuinedStore,
   namesAfterTypedWords,
   persistPromptImageAttachments,
   settleHistory,
 } from './index.ts';
+import { ensureBackgroundSidecarSchema } from './overlays/sidecar.ts';
 import { type HistoryPage, openHistoryPage } from './page.fixture.ts';
 
 vi.mock(import('./deletion/erase-copies.ts'), { spy: true });
@@ -61,6 +63,20 @@ function chain(): void {
   engine.session('two', { ...compressed, parent_session_id: 'one' });
   engine.session('three', { parent_session_id: 'two', title: 'Chain' });
   for (const id of ['one', 'two', 'three']) engine.message(id, 'user', `in ${id}`);
+}
+
+const tablesOf = (store: DatabaseSync): string[] =>
+  store
+    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
+    .all()
+    .map(({ name }) => String(name));
+
+/** One row of a conversation, with these words in every text that isn't a name. */
+function fill(store: DatabaseSync, table: string, sessionId: string, words: string): void {
+  const columns = store.prepare(`PRAGMA table_info(${table})`).all();
+  const values = columns.map(({ name, type }) => (type !== 'TEXT' ? 1 : /_id$/.test(`${name}`) ? sessionId : words));
+  const names = columns.map(({ name }) => name);
+  store.prepare(`INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})`).run(...values);
 }
 
 const rowsOf = (id: string): number =>
@@ -735,6 +751,24 @@ describe('deletion', () => {
     expect(await page['get-session-messages']('branch')).toMatchObject([{ content: 'Long prompt', typed: '/short' }]);
     await settleHistory();
     expect(filesWith('zalcoatl')).toEqual([]);
+  });
+
+  test('leaves the user’s words in none of our own tables, in either store', async () => {
+    engine.session('talk');
+    const engineTables = tablesOf(engine.db);
+    createOwnTables(engine.db);
+    using sidecar = new DatabaseSync(join(home, 'desktop-session-overlays.db'));
+    ensureBackgroundSidecarSchema(sidecar);
+    const besides = tablesOf(sidecar);
+    const own = tablesOf(engine.db).filter((table) => ![...engineTables, ...besides].includes(table));
+    const places = [...own.map((table) => [engine.db, table] as const), ...besides.map((it) => [sidecar, it] as const)];
+    for (const [store, table] of places) fill(store, table, 'talk', 'Zalcoatl');
+    const { token } = await page['preview-session-deletion'](['talk']);
+    await page['delete-session']('talk', 'default', token);
+    await settleHistory();
+    const isLeft = ([store, table]: (typeof places)[number]) =>
+      JSON.stringify(store.prepare(`SELECT * FROM ${table}`).all()).includes('Zalcoatl');
+    expect(places.filter(isLeft).map(([, table]) => table)).toEqual([]);
   });
 
   test('without a preview spares what belongs to a project', async () => {
