@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
@@ -93,7 +94,7 @@ describe.each(['', 'otherwise'])('with an engine that settles what is open %s', 
     await page.locator('.transcript.blank:visible').waitFor();
     await say('Help me !delegate:3');
     await sees('Three helpers are at work.');
-    await expect.poll(() => page.evaluate(() => ostrelAPI.isChatAtWork())).toBe(false);
+    await wait(2500);
     await page.close({ runBeforeUnload: true });
     await question.getByText('仍在后台运行的任务').waitFor();
     await stay();

@@ -37,6 +37,8 @@ const PATIENCE_MS = 5000;
 
 /** One that is slow to say what it is at holds nobody up. */
 const ENGINE_PATIENCE_MS = 1000;
+const FIRST_LOOK_MS = 1000;
+const NEXT_LOOK_MS = 5000;
 
 const readers = new Set<(ending: Ending) => Loss | undefined>();
 
@@ -49,14 +51,35 @@ export function nameInQuitQuestion(read: (ending: Ending) => Loss | undefined): 
   return () => readers.delete(read);
 }
 
-export const lossesOf = (ending: Ending): Loss[] => [...readers].flatMap((read) => read(ending) ?? []);
+const lossesOf = (ending: Ending): Loss[] => [...readers].flatMap((read) => read(ending) ?? []);
+
+const isEngineAtWork = () => window.ostrelAPI.isServerAtWork().catch(() => false);
+
+/** What goes on after an answer, as far as is known: closing can't wait for an engine's word unless something may be lost. */
+let goesOn = false;
+let isWatching = false;
+
+/** An answer has ended, and helpers may work on: looks after them until they have ended, too. */
+export async function watchBackground(): Promise<void> {
+  if (isWatching) return;
+  isWatching = true;
+  let wait = FIRST_LOOK_MS;
+  do {
+    await pause(wait);
+    goesOn = await isEngineAtWork();
+    wait = NEXT_LOOK_MS;
+  } while (goesOn);
+  isWatching = false;
+}
+
+const endsEngines = (ending: Ending) => ending !== 'quit' || !window.shellInfo?.outlivesWindow;
+
+export const mayLoseByClosing = () => lossesOf('quit').length > 0 || (goesOn && endsEngines('quit'));
 
 /** Helpers and programs that work on after their answer, also for a chat that is in no tab any more. */
 async function isBackgroundEnding(ending: Ending, losses: readonly Loss[]): Promise<boolean> {
-  const goesOn = ending === 'quit' && window.shellInfo?.outlivesWindow;
-  if (goesOn || losses.some(({ isAnswers }) => isAnswers)) return false;
-  const isAtWork = window.ostrelAPI.isServerAtWork().catch(() => false);
-  return (await Promise.race([isAtWork, pause(ENGINE_PATIENCE_MS)])) === true;
+  if (!endsEngines(ending) || losses.some(({ isAnswers }) => isAnswers)) return false;
+  return (await Promise.race([isEngineAtWork(), pause(ENGINE_PATIENCE_MS)])) === true;
 }
 
 let isAsking = false;

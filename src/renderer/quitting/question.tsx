@@ -2,12 +2,9 @@ import { useEffect } from 'react';
 import { useI18n } from '../i18n/index.ts';
 import { useStore } from '../store.ts';
 import { ConfirmDialog, hasUnsaved } from '../ui/index.ts';
-import { lossesOf, mayQuit, nameInQuitQuestion, quitQuestion } from './losses.ts';
+import { mayLoseByClosing, mayQuit, nameInQuitQuestion, quitQuestion } from './losses.ts';
 
-/**
- * While it is drawn, closing the window asks first if anything would be lost, and waits until that is known. A signal
- * from outside never asks.
- */
+/** While it is drawn, closing the window asks first if anything would be lost. A signal from outside never asks. */
 export function QuitQuestion() {
   const { t } = useI18n();
   const question = useStore(quitQuestion);
@@ -21,8 +18,7 @@ export function QuitQuestion() {
       await window.ostrelAPI.quitApp(); // Some browsers let no page close its window.
     }
     function hold(event: BeforeUnloadEvent): void {
-      const goesOn = window.shellInfo?.outlivesWindow && lossesOf('quit').length === 0;
-      if (agreed || goesOn) return;
+      if (agreed || !mayLoseByClosing()) return;
       event.preventDefault();
       void ask();
     }

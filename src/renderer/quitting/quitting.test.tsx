@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { stubApi } from '../api.fixture.ts';
 import { pause } from '../pause.ts';
 import { Field, Form, Input } from '../ui/index.ts';
-import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion } from './index.ts';
+import { type Loss, mayQuit, nameInQuitQuestion, QuitQuestion, watchBackground } from './index.ts';
 
 let losses: Loss[];
 let forget: (() => void)[];
@@ -33,19 +33,30 @@ async function closeWindow(): Promise<boolean> {
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 const hasQuit = () => asked.mock.calls.some(([name]) => name === 'quitApp');
 
+test('a window with nothing to lose closes at once', async () => {
+  expect(await closeWindow()).toBe(true);
+  expect(await mayQuit('restart')).toBe(true);
+  expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
 test.each([
-  ['with nothing to lose', async () => false, false],
-  ['with helpers at work', async () => true, true],
-  ['whose engine keeps silent', () => new Promise<never>(() => {}), false],
-])('a window %s: it closes without a question, unless that would end them', async (_, isServerAtWork, asks) => {
+  ['are at work', async () => true, true],
+  ['have ended', async () => false, false],
+  ['have an engine that keeps silent', () => new Promise<never>(() => {}), false],
+])('closing asks before it ends helpers that work on after an answer: they %s', async (_, isServerAtWork, asks) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
+  stubApi({ isServerAtWork: () => true });
+  void watchBackground();
+  await act(() => vi.advanceTimersByTimeAsync(1000));
   ({ asked } = stubApi({ isServerAtWork }));
   expect(await closeWindow()).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(1000));
   expect([screen.queryByRole('alertdialog') !== null, hasQuit()]).toEqual([asks, !asks]);
   if (asks) await press('退出');
   expect([hasQuit(), await closeWindow()]).toEqual([true, true]);
+  stubApi();
+  await vi.advanceTimersByTimeAsync(5000);
 });
 
 test('one question names all that would be lost; after the yes it is saved first, and nobody is asked again', async () => {

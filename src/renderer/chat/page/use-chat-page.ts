@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { LocalBackendFailure } from '../../../shared/engine/local-failure.ts';
 import { joined, t, useI18n } from '../../i18n/index.ts';
+import { watchBackground } from '../../quitting/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { usePolling } from '../../use-polling.ts';
@@ -216,6 +217,7 @@ export function useChatPage(props: ChatPageProps) {
     if (wasLoading.current && !state.loading) {
       playFinishChime();
       page.outbox.releaseEnded();
+      void watchBackground();
     }
     wasLoading.current = state.loading;
   }, [page, state.loading]);
