@@ -23,6 +23,12 @@ test('the device’s language counts in each data root, and a root’s own only 
   expect(getAppLocale()).toBe('en');
 });
 
+test('settings that can’t be read keep nobody from starting', () => {
+  mkdirSync(home.path('desktop.json'));
+  keepLocaleIn(home.path());
+  expect(getAppLocale()).toBe('zh-CN');
+});
+
 test('a language chosen in an earlier version stays when a data root without one is opened', () => {
   const device = home.path('device');
   mkdirSync(device);

@@ -38,8 +38,12 @@ function readDeviceLocale(): AppLocale | undefined {
 
 /** What earlier versions kept for each data root. */
 function readRootLocale(): AppLocale | undefined {
-  const { locale } = readDesktopConfig();
-  return isAppLocale(locale) ? locale : undefined;
+  try {
+    const { locale } = readDesktopConfig();
+    return isAppLocale(locale) ? locale : undefined;
+  } catch {
+    return undefined; // whoever needs the connection says that the file can't be read
+  }
 }
 
 /** The language of the application: the one chosen on this device, else the data root's own. */

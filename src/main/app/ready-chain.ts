@@ -105,7 +105,11 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   await installation.seedAtStart(parts.quitting);
   if (quitting()) return;
   void keepGateways(() => platform.app.signalled);
-  takeUpGateways();
+  try {
+    takeUpGateways();
+  } catch (error) {
+    console.warn('[gateway] earlier renewals wait:', (error as Error).message); // `desktop.json` can't be read
+  }
   parts.managedModels.provision().catch((error) => console.error('[relay] startup convergence failed:', error.message));
   void parts.managedModels.watchToken();
   void parts.settings.watch();

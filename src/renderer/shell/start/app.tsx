@@ -84,7 +84,7 @@ export default function App() {
       if (!current()) return;
       setFound(result);
       setStatus(undefined);
-      if (result.error) setTrouble({ text: result.error });
+      if (result.error) setTrouble({ text: result.error, hopeless: result.hopeless });
       setOpening(result.screen === 'main');
       if (result.screen !== 'welcome' && result.local) {
         window.ostrelAPI.verifyInstall(forceVerification).catch(() => {}); // The self-check's own views tell of it.

@@ -17,6 +17,8 @@ export interface InstallCheck {
   /** The active one, which a set-up is for. */
   profile?: string;
   error?: Message;
+  /** Installing can't help. */
+  hopeless?: boolean;
   /** The engine runs on this computer, so it is worth verifying. */
   local: boolean;
 }
@@ -24,6 +26,8 @@ export interface InstallCheck {
 /** How long the start waits for answers that it doesn't need. */
 const CONFIGURATION_WAIT_MS = 800;
 const LOCKED_PAUSE_MS = 500;
+/** The settings belong to another user, as after `sudo`. */
+const NOT_ALLOWED = /\b(EACCES|EPERM)\b/;
 /** A root that stays locked longer has a screen of its own. */
 const LOCKED_TRIES = 20;
 
@@ -71,8 +75,9 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     const settled = Promise.allSettled([api.getConfigHealth(), api.gatewayStatus()]);
     await Promise.race([settled, pause(CONFIGURATION_WAIT_MS)]);
     return { ...check, screen: 'main' };
-  } catch {
-    return check; // Settings that can't be read leave everything to the user's choice.
+  } catch (error) {
+    if (!NOT_ALLOWED.test(refusalOf(error))) return check; // Doubt leaves everything to the user's choice.
+    return { ...check, error: { key: 'health.unreadable', values: { name: 'desktop.json' } }, hopeless: true };
   }
 }
 

@@ -61,6 +61,12 @@ describe('where a start leads', () => {
       'common.startup.remoteUnreachable',
     ],
     [
+      'settings that only another user may read',
+      { getConnectionConfig: () => Promise.reject(new Error('EACCES: permission denied')) },
+      'welcome',
+      'health.unreadable',
+    ],
+    [
       'a tunnel that fails',
       {
         checkInstall: refuse,
