@@ -1,5 +1,6 @@
 import type { AgentFailure, MaintenanceFailure, MaintenanceOutcome } from '../../../bridge/channels/install.ts';
 import { gapAfter, joined, t } from '../../i18n/index.ts';
+import { nameInQuitQuestion } from '../../quitting/index.ts';
 import { refusalOf } from '../../refusal.ts';
 import { readItem, rootScopedKey, writeItem } from '../../storage.ts';
 import { raise } from '../../window-events.ts';
@@ -22,6 +23,12 @@ const wordsOf = ({ error, reason, work }: MaintenanceFailure) => ({
   text: t(work ? `install.agentWork.${work}` : `install.maintenance.${error}`),
   detail: reason,
 });
+
+/** Until it has ended, the question before Quorvel ends names it. */
+function cutOffByQuitting<Reply>(job: Job, work: Promise<Reply>): Promise<Reply> {
+  const forget = nameInQuitQuestion(() => ({ text: t(`settingsPanes.cutOff.${job}`) }));
+  return work.finally(forget);
+}
 
 /** Some agents made it and others didn't. */
 function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]): Outcome {
@@ -62,7 +69,7 @@ export function createDataStore({ profile, tell }: PaneScope, importing: Importi
     handleBackup: () =>
       run(
         'backup',
-        () => api.runOstrelBackup(),
+        () => cutOffByQuitting('backup', api.runOstrelBackup()),
         ({ path, failures }) =>
           withFailures(
             { tone: 'ok', text: t('settingsPanes.backupCreated'), detail: path },
@@ -84,7 +91,7 @@ export function createDataStore({ profile, tell }: PaneScope, importing: Importi
             if (!inspected.success) return inspected;
             const { differences: _, ...agreed } = inspected.question;
             const isAgreed = await importing.ask(archive, inspected.question);
-            return isAgreed ? api.runOstrelImport(archive, profile, agreed) : undefined;
+            return isAgreed ? cutOffByQuitting('import', api.runOstrelImport(archive, profile, agreed)) : undefined;
           },
           ({ agents, failures, active, paused }) => {
             raise('backup-imported', { profiles: agents, active }); // Their open tabs read again.
@@ -102,7 +109,7 @@ export function createDataStore({ profile, tell }: PaneScope, importing: Importi
       const off = api.onInstallProgress(({ log }) => change({ migrationLog: log }));
       await run(
         'migration',
-        () => api.runClawMigrate(),
+        () => cutOffByQuitting('migration', api.runClawMigrate()),
         () => ({ tone: 'ok', text: t('settingsPanes.migrationComplete') }),
       );
       off();

@@ -23,6 +23,11 @@ export const settingsPanesEn = {
     unasked:
       'The connection is as it was: an answer is still running, and the settings were closed before you could agree.',
   },
+  cutOff: {
+    backup: 'A backup is being made. It ends here, unfinished.',
+    import: 'A backup is being imported. It ends here: some profiles may be replaced already, and others won’t be.',
+    migration: 'The move from OpenClaw is under way. It ends here, unfinished.',
+  },
   backupCreated: 'Backup created:',
   backupFile: 'Quorvel backup',
   backupPartly: 'Backup created, but not of every profile:',

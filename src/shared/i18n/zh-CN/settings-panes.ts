@@ -22,6 +22,11 @@ export const settingsPanesZh = {
     confirm: '切换',
     unasked: '连接没有切换：还有回答正在进行，而设置在你确认之前已关闭。',
   },
+  cutOff: {
+    backup: '正在创建备份，会就此中断，备份不完整。',
+    import: '正在导入备份，会就此中断：部分档案可能已被替换，其余的不会再替换。',
+    migration: '正在从 OpenClaw 迁移，会就此中断。',
+  },
   backupCreated: '备份已创建：',
   backupFile: 'Quorvel 备份',
   backupPartly: '备份已创建，但未包含以下档案：',
