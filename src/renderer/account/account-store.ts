@@ -2,7 +2,7 @@ import type { AuthStatusReply, WorkIdentity } from '../../shared/account.ts';
 import { restoreLastingItems } from '../lasting-items.ts';
 import { createLatest } from '../latest.ts';
 import { createStore, useStore } from '../store.ts';
-import { all, type Off, onWindowEvent } from '../window-events.ts';
+import { all, type Off, onWindowEvent, raise } from '../window-events.ts';
 import { type BalanceYuan, balanceIn } from './balance.ts';
 import { noteUse } from './note-use.ts';
 
@@ -15,6 +15,8 @@ interface AccountReadSnapshot {
   /** Who was signed in when that could last be read. */
   accountId?: string;
 }
+
+const TRY_AGAIN_MS = 30_000;
 
 const UNREAD: AccountReadSnapshot = {};
 const FAILED: AccountReadSnapshot = { status: { available: false, loggedIn: false, error: 'unavailable' } };
@@ -65,6 +67,16 @@ export function createAccountStore() {
     void refresh();
   }
 
+  /** A service in trouble is asked again by itself, also for whoever else shows the balance. */
+  function tryAgain(): Off {
+    const timer = setInterval(() => {
+      const { identity, organizationName, status, balanceYuan } = store.get();
+      const isNameless = identity?.kind === 'org' && organizationName === undefined;
+      if (status?.error || balanceYuan === null || isNameless) raise('balance:refresh');
+    }, TRY_AGAIN_MS);
+    return () => clearInterval(timer);
+  }
+
   let stopHearing: Off;
 
   function subscribe(listener: () => void): () => void {
@@ -75,6 +87,7 @@ export function createAccountStore() {
         onWindowEvent('auth:changed', startOver),
         onWindowEvent('balance:refresh', refresh),
         onWindowEvent('focus', refresh),
+        tryAgain(),
         window.ostrelAPI.onRelayManagedLoginRequiredChanged(refresh),
       );
       void refresh();

@@ -36,6 +36,19 @@ function TopUpButton() {
 
 beforeEach(() => void setLocale('en'));
 
+test('a service that was in trouble is asked again by itself', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let authStatus: object = { available: true, loggedIn: false, error: 'network' };
+  const balances = [{ ok: false }, { ok: true, balanceYuan: 5 }];
+  stubApi({ orgCurrent, authStatus: () => authStatus, billingBalance: () => balances.shift() });
+  const store = createAccountStore();
+  onTestFinished(store.subscribe(() => {}));
+  authStatus = signedIn();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.get().balanceYuan).toBe(5);
+});
+
 test('the same account keeps its balance while it is read again; another never gets it', async () => {
   let accountId = '1';
   const balances: ((reply: object) => void)[] = [];
