@@ -28,6 +28,13 @@ export const BATCH_WORDS: Record<BatchCloseMode, string> = {
 export const runTitle = (run: ChatRun | undefined): string =>
   tabTitle(run?.title ?? '') || tabTitle(run?.firstMessageTitle ?? '');
 
+const QUOTED = 40;
+
+export function firstWords(text: string): string {
+  const words = [...tabTitle(text)];
+  return words.length > QUOTED ? `${words.slice(0, QUOTED).join('').trimEnd()}…` : words.join('');
+}
+
 export const runLabel = (run: ChatRun | undefined, t: Translate): string =>
   runTitle(run) || t('sessions.newConversation');
 

@@ -9,7 +9,7 @@ import {
   type TabCloseDecision,
   tabCloseDecision,
 } from '../runs/index.ts';
-import { runLabel, runTitle } from './labels.ts';
+import { firstWords, runLabel, runTitle } from './labels.ts';
 import { type createSelection, isSessionOf } from './selection.ts';
 import type { TabsState } from './state.ts';
 import type { ChatTabsDeps } from './types.ts';
@@ -167,19 +167,37 @@ export function createLeaving(
   const stopAnswers = (): Promise<unknown> =>
     Promise.allSettled(endingWithQuorvel().map((page) => page.captureStop?.()?.()));
 
+  /** Tells a draft from others, and no password. */
+  function wordsOf(run: ChatRun, { text, attachments, withheld }: DraftSnapshot): string {
+    const files = attachments.map(({ name }) => name).join(t('common.quotedSeparator'));
+    return (!withheld && firstWords(text)) || files || runLabel(run, t);
+  }
+
   /**
-   * What was typed or attached and never sent, with the names of its tabs: only this page has it. `text` is what an account
-   * keeps of it, which is nothing of what was typed for another engine.
+   * What was typed or attached and never sent, with the names of its tabs: only this page has it. `words` tell it from
+   * others, and `text` is what an account keeps of it, which is nothing of what was typed for another engine.
    */
   const unsentDrafts = () =>
     state.view().runs.flatMap((run) => {
       const unsentOf = (draft: DraftSnapshot | undefined) => {
         const own = hasOwnContent(draft) && draft && state.outboxOf(run.runId).addedTo(draft);
-        return own && hasContent(own) ? { title: runLabel(run, t), text: draft.withheld ? '' : own.text } : [];
+        if (!own || !hasContent(own)) return [];
+        const words = wordsOf(run, { ...draft, ...own });
+        return { title: runTitle(run) || words, words, text: draft.withheld ? '' : own.text };
       };
       const [left] = state.drafts.leftOf(run).flatMap(unsentOf);
       return left ? { ...left, text: '' } : unsentOf(state.draftOf(run).read());
     });
+
+  /** The first words of what would go with the conversation, also of what came back from its engine. */
+  function unsentIn(sessionId: string, profile: string): string[] {
+    const engine = deps.historyConnection();
+    return state.view().runs.flatMap((run) => {
+      if (!isSessionOf(run, sessionId, profile, engine)) return [];
+      const drafts = [state.draftOf(run).read(), ...state.drafts.leftOf(run)];
+      return drafts.flatMap((draft) => (draft && hasOwnContent(draft) ? wordsOf(run, draft) : []));
+    });
+  }
 
   function openSessionTitle(sessionId: string, profile: string): string {
     const run = state.view().runs.find((run) => run.sessionId === sessionId && run.profile === profile);
@@ -191,6 +209,7 @@ export function createLeaving(
     answersEndingWithQuorvel,
     stopAnswers,
     unsentDrafts,
+    unsentIn,
     closeViews,
     closeTabsOfProfile,
     openSessionIds,

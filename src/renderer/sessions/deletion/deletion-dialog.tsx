@@ -1,6 +1,6 @@
 import { useEffect, useId, useState } from 'react';
 import type { SessionDeletionOwnership } from '../../../shared/history/items.ts';
-import { useI18n } from '../../i18n/index.ts';
+import { quoted, useI18n } from '../../i18n/index.ts';
 import { AppModal, AppModalTitle, Banner, Button, Check, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { projectLabel } from '../project-labels.ts';
 import { type DeletionOptions, useDeletion } from './use-deletion.ts';
@@ -12,6 +12,8 @@ interface SessionDeletionDialogProps extends DeletionOptions {
   blocked?: boolean;
   /** Among many conversations: which of them are. Empty for one without a name. */
   busyTitles?: readonly string[];
+  /** The first words of messages that were written there and not sent. */
+  unsent?: readonly string[];
 }
 
 const WORDS = {
@@ -42,7 +44,7 @@ const RETRIABLE: readonly unknown[] = ['unverified', 'unreachable', 'notWritten'
 
 /** Says exactly what a deletion takes, and deletes just that. It is open as long as it is mounted. */
 export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
-  const { onCancel, blocked = false, busyTitles = [], ...options } = props;
+  const { onCancel, blocked = false, busyTitles = [], unsent = [], ...options } = props;
   const { t } = useI18n();
   const formId = useId();
   const { request, preview, status, checking, sending, isInFlight, checkAgain, confirm } = useDeletion(options);
@@ -80,6 +82,7 @@ export function SessionDeletionDialog(props: SessionDeletionDialogProps) {
       >
         {request.kind !== 'bulk' && request.title && <strong dir="auto">{request.title}</strong>}
         {preview && <p>{t(words.question, { count: conversations.length })}</p>}
+        {unsent.length > 0 && <p>{t('sessions.deleteUnsent', { count: unsent.length, drafts: quoted(unsent) })}</p>}
         {blocked && (
           <Banner tone="warn">
             {request.kind === 'bulk' &&

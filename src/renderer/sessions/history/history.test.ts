@@ -32,6 +32,7 @@ async function open(answers: Parameters<typeof stubApi>[0] = {}) {
     openSessionIds: () => [],
     isDeletingBusySession: () => false,
     openSessionTitle: () => '',
+    unsentIn: () => [],
     handleSessionDeleted() {},
     handleSessionRenamed() {},
   };

@@ -34,6 +34,7 @@ export function ManagedDeletion({ management, request, onScopeChanged, onClose }
       request={request}
       blocked={busyTitles.length > 0}
       busyTitles={busyTitles}
+      unsent={tabs.openSessionIds(profile).flatMap((id) => (ids.includes(id) ? tabs.unsentIn(id, profile) : []))}
       current={management.isCurrent}
       onScopeChanged={onScopeChanged}
       onCancel={onClose}

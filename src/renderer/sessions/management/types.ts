@@ -17,6 +17,8 @@ export interface OpenSessions {
   goOnTyping(): boolean;
   openSessionIds(profile: string): string[];
   isDeletingBusySession(sessionId: string, profile: string): boolean;
+  /** The first words of what was written there and not sent. */
+  unsentIn(sessionId: string, profile: string): string[];
   /** Empty for a conversation without a name. */
   openSessionTitle(sessionId: string, profile: string): string;
   handleSessionDeleted(sessionId: string, profile: string): void;

@@ -6,7 +6,7 @@ import { afterTyping } from '../../after-typing.ts';
 import { switchEngineTo } from '../../agents/index.ts';
 import { createChatTabs, type HistoryConnection, noteEngine, type WorkScenarioRequest } from '../../chat/index.ts';
 import { readConnectionConfig } from '../../connection/index.ts';
-import { t } from '../../i18n/index.ts';
+import { quoted, t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { pause } from '../../pause.ts';
 import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
@@ -291,10 +291,16 @@ export function createWorkspace(mode?: ConnectionMode) {
 
   function draftsLostBy(ending: Ending): Loss | undefined {
     // The account's data root keeps the words.
-    const [first, ...others] = tabs.unsentDrafts().filter(({ text }) => ending !== 'sign-out' || !text);
+    const drafts = tabs.unsentDrafts().filter(({ text }) => ending !== 'sign-out' || !text);
+    const [first, ...others] = drafts;
     if (!first) return undefined;
     if (others.length === 0) return { text: t('sessions.discardTabDetail', undefined, { title: first.title }) };
-    return { text: t('common.quitting.drafts', undefined, { count: others.length + 1 }) };
+    return {
+      text: t('common.quitting.drafts', undefined, {
+        count: drafts.length,
+        drafts: quoted(drafts.map(({ words }) => words)),
+      }),
+    };
   }
 
   const filesLostBy = (ending: Ending): Loss | undefined =>

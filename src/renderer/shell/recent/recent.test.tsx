@@ -46,6 +46,7 @@ const tabs = {
   openSessionIds: () => [],
   isDeletingBusySession: () => false,
   openSessionTitle: () => '',
+  unsentIn: () => [],
   handleSessionDeleted() {},
   handleSessionRenamed() {},
 };

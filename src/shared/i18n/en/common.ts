@@ -120,6 +120,8 @@ export const commonEn = {
       'retirement-unverified': 'the old component has not been confirmed as stopped',
     },
   },
+  quoted: '“{{text}}”',
+  quotedSeparator: ', ',
   quitting: {
     quit: { title: 'Quit Quorvel?', confirm: 'Quit', unsaved: 'Quit without saving' },
     restart: { title: 'Restart Quorvel?', confirm: 'Restart', unsaved: 'Restart without saving' },
@@ -127,7 +129,7 @@ export const commonEn = {
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
     background: 'Tasks that are still running in the background end here, and won’t go on later.',
     written: 'What you wrote and haven’t saved will be discarded.',
-    drafts: 'The unsent drafts of {{count}} chats will be discarded.',
+    drafts: 'The unsent drafts of {{count}} chats will be discarded: {{drafts}}',
     files: 'The files attached to unsent messages will be discarded. Their text is kept.',
   },
   closeAnnouncement: 'Close announcement',

@@ -84,6 +84,7 @@ export const sessionsEn = {
   deleteSelectedConfirm_one:
     'Delete {{count}} selected session? This cannot be undone — its messages and session record will be permanently removed.',
   clearConfirm: "Delete this conversation's history and return to a blank chat. This cannot be undone.",
+  deleteUnsent: 'What you have written there and not sent is deleted, too: {{drafts}}',
   deleteProjectDetails: '{{count}} belong to projects: {{projects}}.',
   deleteProjectDetails_one: '{{count}} belongs to a project: {{projects}}.',
   projectSeparator: ', ',

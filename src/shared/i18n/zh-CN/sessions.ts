@@ -78,6 +78,7 @@ export const sessionsZh = {
   deleteConfirm: '删除这个对话？消息和对话记录会永久移除，无法撤销。',
   deleteSelectedConfirm: '删除所选的 {{count}} 个对话？消息和对话记录会永久移除，无法撤销。',
   clearConfirm: '删除这个对话的历史并回到空白聊天，无法撤销。',
+  deleteUnsent: '其中尚未发送的内容也会一并删除：{{drafts}}',
   deleteProjectDetails: '其中 {{count}} 个属于项目：{{projects}}。',
   projectSeparator: '、',
   deleteSegmentDetails: '全部 {{segments}} 段历史会一并删除。',
