@@ -4,6 +4,7 @@ import { refreshLoginPolicy } from '../accounts/index.ts';
 import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
+import { askSecretManagers } from '../engine-files/index.ts';
 import { takeUpGateways } from '../engine-renewal/index.ts';
 import { keepGateways } from '../gateway/index.ts';
 import type { Installation } from '../install/index.ts';
@@ -63,6 +64,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   if (getArtifactCapabilities().distribution === 'offline')
     consumeInstallationOrigin(enginePaths.OSTREL_HOME, captureRootLease(parts.quitting));
 
+  await askSecretManagers();
+  if (quitting()) return;
   void followProxy();
   // Before anything else writes a profile's settings: a journal knows only the files that it left.
   await settleBoxJournals(parts.quitting, () => parts.rootExit.retireRuntimes());

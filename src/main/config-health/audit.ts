@@ -2,7 +2,7 @@ import type { ConfigHealthIssue, ConfigHealthReport } from '../../shared/engine/
 import { pendingJournals } from '../boxes/index.ts';
 import { loadCommandSecrets } from '../engine-files/index.ts';
 import { enginePaths, profileHome, profilePaths } from '../profile-paths/index.ts';
-import { askPipeAgain } from '../shared-files/index.ts';
+import { askPipe } from '../shared-files/index.ts';
 import {
   type Check,
   checkActiveModelKeyPresence,
@@ -51,7 +51,7 @@ export function createAudit(say: Say) {
   async function runConfigHealthCheck(profile: string, { askAgain = false } = {}): Promise<ConfigHealthReport> {
     const [{ failure }] = await Promise.all([
       loadCommandSecrets(profile, askAgain ? 0 : undefined),
-      askAgain && askPipeAgain(profilePaths(profile).envFile),
+      askAgain && askPipe(profilePaths(profile).envFile),
     ]);
     const issues = CHECKS.flatMap((check) => {
       try {

@@ -43,7 +43,7 @@ export { hasOwnKey, nameForServer } from './model/server-names.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';
-export { prepareProfileForStart } from './profiles/before-start.ts';
+export { askSecretManagers, prepareProfileForStart } from './profiles/before-start.ts';
 export { listProfileNames, listProfiles } from './profiles/profile-list.ts';
 export {
   avatarPatch,

@@ -1,8 +1,9 @@
 import { assertProfileExists, profilePaths } from '../../profile-paths/index.ts';
-import { askPipeAgain } from '../../shared-files/index.ts';
+import { askPipe } from '../../shared-files/index.ts';
 import { lastCommandSecrets, loadCommandSecrets } from '../keys/command-secrets.ts';
 import { environmentFinisher, type FinishEnvironment } from '../settings/proxy.ts';
 import { syncChineseReasoningPrompt } from '../settings/reasoning-language.ts';
+import { listProfileNames } from './profile-list.ts';
 
 /** The server and the gateway of a profile start together, and share one answer of its command. */
 const SECRETS_MAX_AGE_MS = 5000;
@@ -20,10 +21,13 @@ export async function prepareProfileForStart(
   syncChineseReasoningPrompt(profile);
   const secrets = reusesSecrets
     ? [lastCommandSecrets(profile)]
-    : [
-        loadCommandSecrets(profile, SECRETS_MAX_AGE_MS),
-        askPipeAgain(profilePaths(profile).envFile, SECRETS_MAX_AGE_MS),
-      ];
+    : [loadCommandSecrets(profile, SECRETS_MAX_AGE_MS), askPipe(profilePaths(profile).envFile, SECRETS_MAX_AGE_MS)];
   const [finish] = await Promise.all([environmentFinisher(profile), ...secrets]);
   return finish;
+}
+
+/** At the start of the application: whoever reads a profile's keys first would wait for the user with the whole window. */
+export async function askSecretManagers(): Promise<void> {
+  const profiles = await listProfileNames().catch(() => ['default']); // The others are asked when they are needed.
+  await Promise.all(profiles.map((profile) => askPipe(profilePaths(profile).envFile)));
 }

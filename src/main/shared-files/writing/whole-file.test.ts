@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createCachedReader } from './cached-read.ts';
 import { fileBytes } from './publish.ts';
 import { changeSharedFile } from './shared-file.ts';
-import { askPipeAgain } from './whole-file.ts';
+import { askPipe } from './whole-file.ts';
 
 let folder: string;
 let file: string;
@@ -51,10 +51,10 @@ test.skipIf(process.platform === 'win32')(
     ] as const) {
       writeFileSync(answer, given);
       const before = read(file);
-      const asking = Promise.all([askPipeAgain(file), askPipeAgain(file)]);
+      const asking = Promise.all([askPipe(file), askPipe(file)]);
       expect(read(file)).toBe(before);
       await asking;
-      await askPipeAgain(file, 5000);
+      await askPipe(file, 5000);
       expect(read(file)).toBe(kept);
     }
     expect(times() - first).toBeLessThanOrEqual(3);

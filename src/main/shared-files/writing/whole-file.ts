@@ -12,18 +12,13 @@ const LOOK_MS = 5;
 /** Named pipes that nobody served, and when: a start reads the same file often, and can't be that patient each time. */
 const deserted = new Map<string, number>();
 
-interface Answer {
-  bytes: Buffer;
-  at: number;
-  asking?: Promise<void>;
-}
-
-/** What secret managers gave through their pipes: each question may be one to the user. */
-const answers = new Map<string, Answer>();
+/** What secret managers gave through their pipes, and when: each question may be one to the user. */
+const answers = new Map<string, { bytes: Buffer; at: number }>();
+const questions = new Map<string, Promise<void>>();
 
 /**
  * The bytes of a file, which may be a named pipe that a secret manager serves. That is asked once, and then only by
- * `askPipeAgain`. One without a writer can't be read.
+ * `askPipe`. One without a writer can't be read.
  */
 export function readWholeFile(file: string): Buffer {
   const known = answers.get(file);
@@ -42,25 +37,24 @@ export function readWholeFile(file: string): Buffer {
 }
 
 /**
- * Asks a secret manager for what has changed since, if its answer is older. Meanwhile, and after a refusal, the one before
- * counts. A file that is none of its pipes, or was never read, is left alone. Never rejects.
+ * Asks a secret manager for what it gives now, if its last answer is older. Others go on with that meanwhile, and after a
+ * refusal. Nothing happens for a file that is no pipe. Never rejects.
  */
-export async function askPipeAgain(file: string, maxAgeMs = 0): Promise<void> {
+export async function askPipe(file: string, maxAgeMs = 0): Promise<void> {
+  if (!isPipe(file)) return;
   const known = answers.get(file);
-  if (!known || !isPipe(file)) return;
-  if (!known.asking && performance.now() - known.at < maxAgeMs) return;
-  known.asking ??= readPatiently(file)
-    .then(
-      (bytes) => {
-        if (bytes.length > 0) known.bytes = bytes;
-      },
-      () => {}, // Nobody there, or nobody who answers.
-    )
-    .finally(() => {
-      known.at = performance.now();
-      known.asking = undefined;
-    });
-  await known.asking;
+  const isYoung = known && performance.now() - known.at < maxAgeMs;
+  if (!isYoung && !questions.has(file)) {
+    const keep = (bytes = known?.bytes) => void (bytes && answers.set(file, { bytes, at: performance.now() }));
+    const question = readPatiently(file)
+      .then(
+        (bytes) => keep(bytes.length > 0 ? bytes : (known?.bytes ?? bytes)),
+        () => keep(), // Nobody there, or nobody who answers.
+      )
+      .finally(() => questions.delete(file));
+    questions.set(file, question);
+  }
+  await questions.get(file);
 }
 
 async function readPatiently(file: string): Promise<Buffer> {

@@ -97,6 +97,15 @@ test('without a binding, an emptied key goes from every place where it may be ke
   expect(calls('setEnv').map(([key]) => key)).toEqual(['KIMI_API_KEY', 'MOONSHOT_API_KEY', 'CUSTOM_PROVIDER_FAR_KEY']);
 });
 
+test.each([
+  ['http://localhost:1/v2', OWN.provider],
+  ['http://localhost:2/v1', 'custom'],
+])('an engine elsewhere, which knows a server by its name alone, gets one at %s as %s', async (baseUrl, provider) => {
+  const calls = engine(MANAGED, { bindPersonalProvider: () => null });
+  await save(OWN, { baseUrl });
+  expect(calls('updateModel')[0]?.[1]).toMatchObject({ provider, baseUrl });
+});
+
 const KEYLESS = row('keyless', { model: 'keyless' });
 const TWIN = row('twin', { baseUrl: 'http://localhost:2/v1' });
 
