@@ -154,6 +154,34 @@ test('a chat whose model needs a new key waits for another chat’s answer, and 
   expect(await shown(page, '.chat').innerText()).toContain(COUNTED(14));
 });
 
+test('whoever is shut out of a messenger gives a gateway at work no more orders, once the user has agreed', async () => {
+  const save = (users: string, enabled: boolean, endsWork: boolean) =>
+    app.page.evaluate(
+      ([users, enabled, endsWork]) => {
+        const env = { TELEGRAM_BOT_TOKEN: 'x', TELEGRAM_ALLOWED_USERS: users };
+        return ostrelAPI.updateMessagingPlatform('telegram', { env, enabled }, 'default', endsWork);
+      },
+      [users, enabled, endsWork] as const,
+    );
+  const renewed = (before: number[]) =>
+    expect.poll(() => gateways().filter((pid) => !before.includes(pid))).toHaveLength(1);
+  const state = async () => (await app.page.evaluate(() => ostrelAPI.getMessagingPlatforms())).platforms[0]?.state;
+  let before = gateways();
+  await save('li,ben', true, false);
+  for (const staysOn of [true, false]) {
+    await renewed(before);
+    await expect.poll(state).toBe('connected');
+    before = gateways();
+    const cutOff = reply(60).catch(() => 'cut off');
+    await wait(1500);
+    await expect(save('ben', staysOn, false)).rejects.toThrow('gateway-at-work');
+    expect(gateways()).toEqual(before);
+    await save('ben', staysOn, true);
+    expect(await cutOff).not.toContain(COUNTED(60));
+  }
+  await renewed(before);
+});
+
 test('a gateway that its user has stopped stays stopped, whoever wants it', async () => {
   expect(await app.page.evaluate(() => ostrelAPI.stopGateway())).toBe(true);
   await app.page.evaluate(() => ostrelAPI.setEnv('GROQ_API_KEY', 'again'));

@@ -10,6 +10,7 @@ const MAY_END = [
   'app/channels.ts', // an agent is deleted
   'app/engine-runtimes.ts', // the engine is replaced, or a backup imported
   'app/quit-steps.ts',
+  'messaging/local.ts', // somebody may no longer give orders
   'model-switch/credentials.ts', // the API's own key is another one
   'root-switch/retirement/parts.ts', // the account changes
   // It asks by itself.

@@ -11,9 +11,13 @@ import { call } from '../channel.ts';
 
 export const messagingChannels = {
   'get-messaging-platforms': call<[profile?: string], MessagingPlatformList>(),
-  /** These two restart a running local gateway, or start one for a messenger that is on, and don't wait for it. */
+  /**
+   * These two restart a running local gateway, or start one for a messenger that is on, and don't wait for it. It goes on
+   * until it is idle, but not where somebody may no longer give it orders: then the first saves nothing and rejects with
+   * "gateway-at-work", unless the user has agreed that this work ends.
+   */
   'update-messaging-platform': call<
-    [id: string, update: MessagingPlatformUpdate, profile?: string],
+    [id: string, update: MessagingPlatformUpdate, profile?: string, endsWork?: boolean],
     { ok: boolean; platform: string }
   >(),
   'set-platform-enabled': call<[id: string, enabled: boolean, profile?: string], true>(),

@@ -42,12 +42,15 @@ const updateRemote = (id: string, body: MessagingPlatformUpdate, profile?: strin
   }>;
 
 /** Where the application itself reads and writes the engine's files. */
-function inFiles(list: typeof listSshPlatforms, change: typeof updateSshPlatform) {
+function inFiles(
+  list: typeof listSshPlatforms,
+  change: (...update: Parameters<typeof updateLocalPlatform>) => Promise<void>,
+) {
   return {
     'get-messaging-platforms': list,
-    'update-messaging-platform': (id, update, profile) =>
-      change(id, update, profile).then(() => ({ ok: true, platform: id })),
-    'set-platform-enabled': (id, enabled, profile) => change(id, { enabled }, profile).then(() => true as const),
+    'update-messaging-platform': (id, update, profile, endsWork) =>
+      change(id, update, profile, endsWork).then(() => ({ ok: true, platform: id })),
+    'set-platform-enabled': (id, enabled, profile) => change(id, { enabled }, profile, true).then(() => true as const),
     'test-messaging-platform': async (id, profile) => testDesktopMessagingPlatform(id, await list(profile)),
   } satisfies Handlers<typeof messagingChannels>;
 }

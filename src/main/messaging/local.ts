@@ -1,7 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { API_SERVER } from '../../shared/messaging/catalog.ts';
-import type { MessagingPlatformList, MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
+import {
+  type MessagingPlatform,
+  type MessagingPlatformList,
+  type MessagingPlatformUpdate,
+  putOutBy,
+} from '../../shared/messaging/records.ts';
 import {
   editConfig,
   editPlatformSwitch,
@@ -14,10 +19,12 @@ import {
 import { isGatewayRenewalWaiting, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import {
   getProfilePort,
+  isGatewayAtWork,
   isGatewayRunning,
   isGatewayStartPending,
   isGatewayStopped,
   outdatedGateways,
+  stopGatewayAndWait,
   wantGateway,
   whyGatewayIsDown,
 } from '../gateway/index.ts';
@@ -50,12 +57,16 @@ export async function updateLocalPlatform(
   id: string,
   update: MessagingPlatformUpdate,
   profile = 'default',
+  endsWork = false,
 ): Promise<void> {
   assertProfileExists(profile);
   // On any other port the gateway would never be proved to be ours, and so never start again.
   const port = update.env?.API_SERVER_PORT;
   if (port && port !== String(getProfilePort(profile))) throw new Error('api-port-fixed');
-  const wasOn = isSwitchedOn(id, profile);
+  const [before, after] = [platformWith(id, profile), platformWith(id, profile, update)];
+  const locksOut = isOn(before) && (!isOn(after) || putOutBy(update, before).length > 0);
+  if (locksOut && !endsWork && !isGatewayStartPending(profile) && (await isGatewayAtWork(profile)))
+    throw new Error('gateway-at-work');
   await applyMessagingPlatformUpdate(id, update, {
     setVariables: (values) => setEnvValues(values, profile),
     setEnabled: (platform, on) =>
@@ -65,12 +76,26 @@ export async function updateLocalPlatform(
         throw new Error('toolset-not-saved');
     },
   });
+  // Whoever was put out could keep it from ever being idle. Its keeper starts it again.
+  if (locksOut && (isGatewayStartPending(profile) || (await isGatewayRunning(profile)))) {
+    outdatedGateways.add(profile);
+    await stopGatewayAndWait(profile);
+  }
   void renewGatewayWhenIdle(profile);
-  if (!wasOn && isSwitchedOn(id, profile)) wantGateway(profile);
+  // Whoever switches one on, or completes its set-up, expects it to answer.
+  if (!isOn(before) && isOn(after)) wantGateway(profile);
 }
 
-/** Whoever switches one on, or completes its set-up, expects it to answer. */
-function isSwitchedOn(id: string, profile: string): boolean {
-  const { platforms } = buildMessagingPlatforms(readEnv(profile), getPlatformEnabled(profile), false);
-  return id !== API_SERVER && platforms.some((it) => it.id === id && it.configured && it.enabled);
+/** As it is, or as an update changes it. */
+function platformWith(id: string, profile: string, { env, enabled }: MessagingPlatformUpdate = {}) {
+  const switches = getPlatformEnabled(profile);
+  const { platforms } = buildMessagingPlatforms(
+    { ...readEnv(profile), ...env },
+    { ...switches, [id]: enabled ?? switches[id] ?? false },
+    false,
+  );
+  return platforms.find((it) => it.id === id);
 }
+
+const isOn = (platform?: MessagingPlatform): platform is MessagingPlatform =>
+  platform !== undefined && platform.id !== API_SERVER && platform.configured && platform.enabled;

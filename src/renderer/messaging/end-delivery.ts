@@ -1,11 +1,3 @@
-import { allowList, type MessagingPlatform, type MessagingPlatformUpdate } from '../../shared/messaging/records.ts';
-
-/** Whom a messenger's settings let in until now, and no longer. */
-export function putOutBy({ env }: MessagingPlatformUpdate, platform: MessagingPlatform): string[] {
-  const next = allowList(platform, env).userIds;
-  return next.includes('*') ? [] : allowList(platform).userIds.filter((id) => !next.includes(id));
-}
-
 /** Whoever may no longer write gets no task's results either. */
 export async function endDelivery(platform: string, userIds: readonly string[], profile: string): Promise<void> {
   const api = window.ostrelAPI;

@@ -5,13 +5,15 @@ import {
   type MessagingPlatform,
   type MessagingPlatformUpdate,
   mendedLists,
+  putOutBy,
   type WeixinCredentials,
 } from '../../shared/messaging/records.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Empty, IconButton, LoadFailure, PageFrame, SearchInput } from '../ui/index.ts';
+import { refusalOf } from '../refusal.ts';
+import { Empty, IconButton, LoadFailure, PageFrame, SearchInput, useConfirm } from '../ui/index.ts';
 import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
-import { endDelivery, putOutBy } from './end-delivery.ts';
+import { endDelivery } from './end-delivery.ts';
 import { GatewayCard } from './gateway-card.tsx';
 import { PairingApprovalModal } from './pairing-modal.tsx';
 import { PlatformDialog } from './platform-dialog.tsx';
@@ -39,6 +41,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
     useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
+  const [confirm, question] = useConfirm();
   const begin = useLatest();
 
   async function reload(): Promise<void> {
@@ -63,10 +66,23 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
   }
   usePolling(reload, REFRESH_MS, visible);
 
+  const lockOut = {
+    title: t('gateway.lockOut.title'),
+    text: t('gateway.lockOut.text'),
+    confirmLabel: t('gateway.lockOut.confirm'),
+    danger: true,
+  };
+
   async function save(id: string, update: MessagingPlatformUpdate): Promise<void> {
     const before = platforms?.find((it) => it.id === id);
     const env = { ...(before && mendedLists(before)), ...update.env };
-    await api.updateMessagingPlatform(id, { ...update, env }, profile).finally(reload);
+    const send = (endsWork?: true) => api.updateMessagingPlatform(id, { ...update, env }, profile, endsWork);
+    await send()
+      .catch(async (failure) => {
+        if (refusalOf(failure) !== 'gateway-at-work' || !(await confirm(lockOut))) throw failure;
+        await send(true);
+      })
+      .finally(reload);
     const out = isLocal && before ? putOutBy(update, before) : [];
     if (out.length === 0) return;
     const reply = await api.listApprovedPairings(profile);
@@ -153,6 +169,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       {opened && dialog?.kind === 'pairing' && (
         <PairingApprovalModal platform={opened.id} name={platformName(opened, t)} profile={profile} onClose={close} />
       )}
+      {question}
     </PageFrame>
   );
 }

@@ -7,6 +7,7 @@ export type Translate = (key: string, values?: Values) => string;
 const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',
   'needs-local-engine': 'remote.ssh.needsLocalEngine',
+  'gateway-at-work': 'gateway.lockOut.kept',
   'api-port-fixed': 'gateway.apiPortFixed',
   'gateway-key-runtime-not-converged': 'gateway.keyNotInForce',
   'toolset-not-saved': 'gateway.toolsetNotSaved',

@@ -84,6 +84,12 @@ export function allowList({ env_vars }: MessagingPlatform, env: Record<string, s
   return { variable, userIds: listed(list ?? '') };
 }
 
+/** Whom a messenger's settings let in until now, and no longer. */
+export function putOutBy({ env }: MessagingPlatformUpdate, platform: MessagingPlatform): string[] {
+  const next = allowList(platform, env).userIds;
+  return next.includes('*') ? [] : allowList(platform).userIds.filter((id) => !next.includes(id));
+}
+
 export interface WeixinQrEvent {
   /** "qr", "scaned" or "failed". */
   status: string;

@@ -65,6 +65,12 @@ export const gatewayEn = {
     generate: 'Generate a new key now?',
     text: 'An answer is still running through this gateway. It would end here, unfinished.',
   },
+  lockOut: {
+    title: 'End the gateway’s work?',
+    text: 'It is working on a scheduled task or a message, and would take orders from whoever you shut out until it has finished. It restarts now, and that work ends unfinished.',
+    confirm: 'Save and restart',
+    kept: 'Nothing was saved: the gateway is still at work.',
+  },
   savedForLater:
     'The gateway is at work, and goes on with the earlier settings until it has finished. “Restart” puts what you saved in force now, and ends that work.',
   goesOn:
