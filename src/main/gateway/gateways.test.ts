@@ -474,6 +474,25 @@ describe('stopping and restarting', () => {
     expect(await gateways.isGatewayStopped('work')).toBe(false);
   });
 
+  test.each([
+    ['SIGTERM', true, 'gateway-stopped-elsewhere'],
+    ['SIGKILL', false, undefined],
+  ] as const)('one that was ended elsewhere by %s stays down: %s', async (signal, isStopped, why) => {
+    await start();
+    await expect.poll(() => existsSync(file('gateway_state.json'))).toBe(true);
+    keep();
+    await expect.poll(() => gatewayWish('work')).toBe('wanted');
+    process.kill(read(PID).pid, signal);
+    await expect.poll(running).toEqual([]);
+    await expect.poll(() => gateways.isGatewayRunning('work')).toBe(false);
+    expect([await gateways.isGatewayStopped('work'), gateways.whyGatewayIsDown('work')?.error]).toEqual([
+      isStopped,
+      why,
+    ]);
+    nextRun();
+    await expect.poll(running).toHaveLength(1);
+  });
+
   test('requests share a restart until its process is started; a later change gets one more', async () => {
     await start();
     keep();

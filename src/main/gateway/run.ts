@@ -78,8 +78,8 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     keeperCalled: (): void => {},
     /** They wait for the keeper's next start. */
     awaited: new Map<string, PromiseWithResolvers<boolean>>(),
-    /** Ended by this run, whatever the engine's own record calls that. */
-    endedHere: new Set<string>(),
+    /** Since when this run knows a gateway to be up, which it hasn't ended itself. */
+    upSince: new Map<string, number>(),
     /** The application has ended, and its keeper with it. */
     isLeft: false,
     /** Whether the system ends everything. */

@@ -1,6 +1,7 @@
 /** What the user is told of a gateway: one that this application brings back by itself isn't stopped. */
-import { readFileSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { textWhenFree } from '../../platform/files/index.ts';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { fieldsOf } from '../../shared/record.ts';
 import { profileHome } from '../profile-paths/index.ts';
@@ -9,12 +10,16 @@ import { isGatewayRunning } from './ownership/vacancy.ts';
 import { gatewayWish } from './records/notes.ts';
 import type { GatewayRun } from './run.ts';
 
-/** Of one that is down: somebody has ended it in an orderly way, from a terminal perhaps, or to remove the package. */
+/**
+ * Of one that is down: somebody has ended it in an orderly way, from a terminal perhaps, or to remove the package. One that
+ * crashed while it connected has written nothing yet, and what stands there is of an earlier one.
+ */
 export function isStoppedElsewhere(run: GatewayRun, profile: string): boolean {
-  if (run.duties.isFirstLook() || run.duties.has(profile) || run.endedHere.has(profile)) return false;
+  const since = run.upSince.get(profile);
+  if (since === undefined || run.duties.has(profile)) return false;
+  const file = join(profileHome(profile), 'gateway_state.json');
   try {
-    const written = parseJson(readFileSync(join(profileHome(profile), 'gateway_state.json'), 'utf8'));
-    return fieldsOf(written).gateway_state === 'stopped';
+    return statSync(file).mtimeMs > since && fieldsOf(parseJson(textWhenFree(file))).gateway_state === 'stopped';
   } catch {
     return false; // an engine that says nothing has crashed
   }

@@ -140,7 +140,7 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   const started = [child?.proc, server?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
   const all = [...new Set([...started, ...(ownership?.pid ? [ownership.pid] : [])])];
   run.availability.invalidateApiCacheFor(profile);
-  run.endedHere.add(profile);
+  run.upSince.delete(profile);
   const { clean } = await endProcessTrees(
     () => (isPair ? started : all), // the launcher's tree holds the gateway
     () => client?.stop(),

@@ -49,7 +49,6 @@ export function createDuties() {
     },
 
     untilLook: (now: number) => Math.max(nextLook - now, 0),
-    isFirstLook: () => isFirstLook,
     /**
      * Only what was down at two looks in a row counts; at the first look of all, what went down with the computer. Of the
      * `doubtful`, the last run may have left a process on its way up.

@@ -106,8 +106,12 @@ async function look(run: GatewayRun): Promise<void> {
   run.keeperCalled();
 }
 
-const isDown = async (run: GatewayRun, profile: string) =>
-  (await isGatewayWanted(run, profile)) && !(await isGatewayRunning(run, profile)) && !isStoppedElsewhere(run, profile);
+async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
+  if (!(await isGatewayWanted(run, profile))) return false;
+  if (!(await isGatewayRunning(run, profile))) return !isStoppedElsewhere(run, profile);
+  if (!run.upSince.has(profile)) run.upSince.set(profile, Date.now());
+  return false;
+}
 
 /** One that runs all the same: a run was killed before it had ended it, or somebody else has started another one. */
 async function settleStop(run: GatewayRun, profile: string): Promise<void> {

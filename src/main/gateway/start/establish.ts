@@ -93,7 +93,7 @@ async function awaitCandidate(
 /** By force if need be: a process that never wrote its record could not be found again by any later stop. */
 async function cleanupGatewayStartCandidate(run: GatewayRun, profile: string, candidate: GatewayChild): Promise<void> {
   const { proc, boundRuntime } = candidate;
-  run.endedHere.add(profile);
+  run.upSince.delete(profile);
   await endProcessTrees(
     () => (isChildProcessAlive(proc) ? [proc.pid] : []),
     () => void (isChildProcessAlive(proc) && proc.kill()),
