@@ -123,7 +123,7 @@ test('a command is approved only once its end was in sight, also by keyboard', a
   await page.getByText('滚动到请求末尾后才能批准').waitFor();
   await say('/approve');
   await page.locator('.toast').getByText('批准').waitFor();
-  await page.locator('.approval pre').press('End');
+  await page.locator('.approval .asked').press('End');
   await button('批准').click();
   await expect.poll(() => page.locator('.prose:visible').last().innerText()).toBe('The folder is gone.');
   await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill('');

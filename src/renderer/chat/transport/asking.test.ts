@@ -160,6 +160,17 @@ test.each([
   await vi.waitFor(() => expect(seen()).toEqual(asked));
 });
 
+test('what an engine asked waits for an answer again once that engine is back in the place of another', async () => {
+  const chat = await askedPage('approval.request', { command: 'rm' });
+  chat.render({ connectionMode: 'remote', isOfOtherEngine: () => true });
+  expect(chat.transport.view().approval).toBeNull();
+  engine.methods['session.resume'] = () => ({ session_id: 'e5f6', running: true, info: sessionInfo() });
+  chat.render({ connectionMode: 'local', isOfOtherEngine: () => false });
+  await vi.waitFor(() => expect(chat.transport.view().approval?.steps).toEqual([{ text: 'rm', callId: 'c1' }]));
+  await chat.send('/approve');
+  expect(engine.sent('approval.respond')).toEqual([{ session_id: 'e5f6', choice: 'once', all: false }]);
+});
+
 test('a step that may have asked while the line was away says that it can be stopped, until it is over', async () => {
   const chat = await askedPage('tool.generating', {}, undefined, 'remote');
   const call = { id: 2, timestamp: 1, kind: 'tool_call', callId: 'c1', name: 'terminal', args: '{}', assistantId: 2 };

@@ -9,6 +9,7 @@ import { withdrawQuestions } from './close-question.ts';
 import { completeTurn } from './completion.ts';
 import type { Connection } from './connection.ts';
 import { continuedAs } from './conversation.ts';
+import { movePictures } from './held-pictures.ts';
 import { doubtTurn, endWork } from './lost-work.ts';
 import { clearNotice, showGoal, showNotice } from './notices.ts';
 import { moaProgressText } from './payloads/moa.ts';
@@ -112,7 +113,10 @@ function failWithoutEnd(tab: Tab, error: string): void {
 
 function takeSessionInfo(tab: Tab, info: Payload, connection: Connection): void {
   const storedId = trimmedText(info, 'stored_session_id');
-  if (storedId !== '') tab.setConversation(continuedAs(tab.conversation, storedId));
+  if (storedId !== '') {
+    void movePictures(tab, tab.conversation.storedId, storedId);
+    tab.setConversation(continuedAs(tab.conversation, storedId));
+  }
   if (tab.session.pin && isRecord(info.route)) tab.session.reportedRoute = info as DashboardRouteEvidence;
   const { provider, model, base_url, mcp_servers } = info;
   const known = JSON.stringify(tab.session.info?.mcp_servers);

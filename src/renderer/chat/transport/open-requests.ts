@@ -1,10 +1,9 @@
-import { fieldsOf, jsonOf, listOf } from '../../../shared/record.ts';
+import { fieldsOf, listOf } from '../../../shared/record.ts';
 import { t } from '../../i18n/index.ts';
-import { keepLastingItem, restoreLastingItems } from '../../lasting-items.ts';
-import { readItem, rootScopedKey } from '../../storage.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
 import { withSteps } from './approval.ts';
 import { readNewestItems } from './history.ts';
+import { readNote, writeNote } from './kept-notes.ts';
 import { appendClarifyRequest } from './reducer/clarify.ts';
 import type { Tab } from './tab.ts';
 import { replaceWords } from './turn-failure.ts';
@@ -30,6 +29,7 @@ export function createOpenRequests(tab: Tab) {
   const isFar = () => tab.options.connectionMode !== 'local';
 
   function keep(): void {
+    if (tab.away) return; // The other engine goes on waiting.
     const { questions, approval, secrets } = tab.asking;
     const rows = questions.length > 0 ? tab.options.transcript.rows() : [];
     const asked: Asked = {
@@ -44,9 +44,9 @@ export function createOpenRequests(tab: Tab) {
     const isNothing = questions.length + asked.steps.length + secrets.length === 0;
     const next = { id: tab.conversation.storedId, text: isNothing ? '' : JSON.stringify(asked) };
     if (next.text === kept.text && (next.text === '' || next.id === kept.id)) return;
-    if (kept.text !== '' && next.id !== kept.id) write(isFar(), kept.id, '');
+    if (kept.text !== '' && next.id !== kept.id) writeNote('asked', isFar(), kept.id, '');
     kept = next;
-    write(isFar(), next.id, next.text);
+    writeNote('asked', isFar(), next.id, next.text);
   }
 
   /** Asks again what still waits. Of a step whose result is stored, "Approve" would allow whatever comes next. */
@@ -109,26 +109,7 @@ export function createOpenRequests(tab: Tab) {
   };
 }
 
-const keyOf = (id: string | null) => `asked-in-${id}`;
-const farKey = () => rootScopedKey('asked-elsewhere');
-
 async function read(isFar: boolean, id: string | null): Promise<Asked> {
-  if (isFar) await restoreLastingItems();
-  const stored = isFar ? fieldsOf(jsonOf(readItem(farKey())))[keyOf(id)] : jsonOf(sessionStorage.getItem(keyOf(id)));
-  const { questions, steps, secrets } = fieldsOf(stored);
+  const { questions, steps, secrets } = fieldsOf(await readNote('asked', isFar, id));
   return { questions: listOf(questions), steps: listOf(steps), secrets: listOf(secrets) } as unknown as Asked;
-}
-
-function write(isFar: boolean, id: string | null, text: string): void {
-  try {
-    if (isFar) {
-      const { [keyOf(id)]: _, ...others } = fieldsOf(jsonOf(readItem(farKey())));
-      const all = text === '' ? others : { ...others, [keyOf(id)]: JSON.parse(text) };
-      const item = Object.keys(all).length > 0 ? JSON.stringify(all) : null;
-      keepLastingItem(farKey(), item).catch((error) => console.warn('[chat] a question is not kept', error));
-    } else if (text === '') sessionStorage.removeItem(keyOf(id));
-    else sessionStorage.setItem(keyOf(id), text);
-  } catch {
-    // Full or switched off: after a crash the turn can only be stopped.
-  }
 }

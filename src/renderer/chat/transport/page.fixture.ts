@@ -127,6 +127,8 @@ export function stubMainProcess() {
     validateChatReadiness: vi.fn(async () => ({ ok: true })),
     getSessionMessagesSlice: () => Promise.reject(new Error('not-available')),
     getSessionMessages: vi.fn(async () => []),
+    keptPageItems: async () => ({}),
+    keepPageItem: async () => {},
   };
   vi.stubGlobal('ostrelAPI', api);
   return api;

@@ -309,6 +309,29 @@ test.each([
   expect(engine.asked('session.resume')).toHaveLength(steps.length / 2);
 });
 
+test('a picture that was held back doesn’t go out with a message of a later page, or after a lost line', async () => {
+  const chat = openPage();
+  engine.methods['image.attach_bytes'] = async () => {
+    await chat.stop();
+    return { attached: true };
+  };
+  await chat.send('Look', { attachments: [picture('a')] });
+  chat.transport.close();
+  const later = openPage({ ostrelSessionId: STORED_ID });
+  engine.requests.length = 0;
+  await later.send('Other');
+  expect(engine.asked().filter((it) => /session.(res|clo)|submit/.test(it))).toEqual([
+    'session.resume',
+    'session.close',
+    'session.resume',
+    'prompt.submit',
+  ]);
+  start('t1');
+  complete('t1', 'Yes.');
+  await later.send('More');
+  expect(engine.asked('session.close')).toHaveLength(1);
+});
+
 test('a picture that was held back doesn’t go out with another message, though the engine is at work by itself', async () => {
   const chat = openPage({ contextFolder: '/w', isContextFolderGone: async () => false });
   const info = sessionInfo({ cwd: '/w' });

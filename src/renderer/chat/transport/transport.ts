@@ -71,7 +71,9 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
         forgetSession(tab);
         tab.setConversation(named(options.ostrelSessionId));
       }
-      if (wasAway && !tab.away) void comeBack(tab, connection);
+      if (!wasAway || tab.away) return;
+      openRequests.recall();
+      void comeBack(tab, connection);
     },
 
     reset() {

@@ -11,11 +11,12 @@ import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { ensureLiveLine, leaveDeadLine } from '../dead-line.ts';
 import { handleEngineEvent } from '../events.ts';
+import { hasUnknownPictures, holdPictures, releasePictures } from '../held-pictures.ts';
 import { trimmedText } from '../payloads/text.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from '../route/selection.ts';
 import { errorMessage } from '../session/errors.ts';
 import { inReadySession } from '../session/ready.ts';
-import { mustLeaveSession, sessionBusy } from '../session/runtime.ts';
+import { ensureRuntimeSession, mustLeaveSession, sessionBusy } from '../session/runtime.ts';
 import { confirmVoiceTask } from '../side/voice-correction.ts';
 import { profileParam, type Tab, type Unreceipted } from '../tab.ts';
 import { failTurn } from '../turn-failure.ts';
@@ -68,7 +69,10 @@ async function submitTo(client: DashboardSocket, tab: Tab, connection: Connectio
   const way: Way = { tab, connection, client, prompt, isCurrent };
   assertWanted(way);
   prompt.stage = 'preparing';
-  if (holdsOthers(tab.session.heldFor, prompt)) mustLeaveSession(tab);
+  const hasUnknown = await hasUnknownPictures(tab, connection.server);
+  // To be left it must be known first.
+  if (hasUnknown && tab.session.id === null) await ensureRuntimeSession(tab, client, prompt.turn.userId);
+  if (hasUnknown || holdsOthers(tab.session.heldFor, prompt)) mustLeaveSession(tab);
 
   const imageAttached = prompt.attachments.some(isPicture);
   await inReadySession(tab, { client, excludeUserId: prompt.turn.userId, imageAttached }, async (sessionId) => {
@@ -117,7 +121,7 @@ async function attach(way: Way, sessionId: string): Promise<string> {
   // The engine has begun something by itself meanwhile, so that the session couldn't be left.
   if (holdsOthers(session.heldFor, prompt)) throw sessionBusy();
   const files = session.heldFor ? prompt.attachments.filter((it) => !isPicture(it)) : prompt.attachments;
-  if (prompt.attachments.some(isPicture)) session.heldFor = prompt;
+  if (prompt.attachments.some(isPicture)) holdPictures(way.tab, way.connection.server, prompt);
   const { handled, refs } = await syncDashboardAttachmentsForSubmit(client, sessionId, files, () => assertWanted(way));
   if (!handled) throw new AttachmentsUnavailableError();
   return dashboardPromptTextWithAttachmentRefs(prompt.text, refs);
@@ -212,7 +216,7 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
 /** Tells all who wait for the engine's word that it has the prompt. */
 function noteReceipt({ tab, client, prompt }: Way, receipt: PromptReceipt): void {
   const { turn } = prompt;
-  if (tab.session.heldFor === prompt) tab.session.heldFor = null;
+  if ([prompt, null].includes(tab.session.heldFor)) releasePictures(tab);
   // An engine elsewhere carries out what it has begun, whatever ends here. A stop empties its queue.
   if (tab.options.connectionMode !== 'local' && receipt.status !== 'queued') turn.onBegun?.();
   turn.onImageInterjectionAccepted?.();
