@@ -121,7 +121,7 @@ test('a guest is asked before a sign-in loses something, and keeps the code', as
   await press('Cancel');
   expect(authVerify).not.toHaveBeenCalled();
   await press('Sign in');
-  await press('Restart');
+  await press('Sign in');
   expect(authVerify).toHaveBeenCalledWith('13800000001', '123456');
 });
 

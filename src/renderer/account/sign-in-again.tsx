@@ -9,7 +9,7 @@ export function SignInAgain({ leaving }: { leaving: Leaving }) {
     <Banner
       tone="warn"
       actions={
-        <Button busy={leaving.busy} onClick={leaving.signOut}>
+        <Button busy={leaving.busy} onClick={leaving.signInAgain}>
           {t('navigation.accountSignInAgain')}
         </Button>
       }

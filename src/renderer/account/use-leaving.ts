@@ -27,15 +27,18 @@ export function useLeaving() {
     return reply;
   }
 
-  async function signOut(): Promise<void> {
-    const reply = await ask('sign-out', () => window.ostrelAPI.authLogout());
+  async function leave(ending: Ending): Promise<void> {
+    const reply = await ask(ending, () => window.ostrelAPI.authLogout());
     if (!reply) return;
     raise('auth:changed');
     if (!reply.ok && reply.error !== 'restart-required') setMessage('settings.account.errors.generic');
   }
 
+  const signOut = () => leave('sign-out');
+  const signInAgain = () => leave('sign-in');
+
   async function deleteAccount(): Promise<void> {
-    const reply = await ask('restart', () => window.ostrelAPI.authDeleteAccount());
+    const reply = await ask('delete-account', () => window.ostrelAPI.authDeleteAccount());
     if (!reply) return;
     if (reply.ok || reply.error === 'restart-required') raise('auth:changed');
     else if (reply.error === 'refund-required') setRefundYuan(reply.refundableYuan ?? 0);
@@ -48,7 +51,16 @@ export function useLeaving() {
     setRefundYuan(undefined);
   }
 
-  return { busy: busy || relaunch !== undefined, relaunch, message, refundYuan, signOut, deleteAccount, forgetOutcome };
+  return {
+    busy: busy || relaunch !== undefined,
+    relaunch,
+    message,
+    refundYuan,
+    signOut,
+    signInAgain,
+    deleteAccount,
+    forgetOutcome,
+  };
 }
 
 export type Leaving = ReturnType<typeof useLeaving>;

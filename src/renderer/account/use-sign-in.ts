@@ -50,7 +50,7 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
       const { isChatAtWork, isServerAtWork } = window.ostrelAPI;
       if ((await isChatAtWork()) || (await isServerAtWork().catch(() => false)))
         return setErrors({ code: { error: 'chat-at-work' } });
-      if (!(await mayQuit('sign-out'))) return;
+      if (!(await mayQuit('sign-in'))) return;
     }
     const reply = await window.ostrelAPI.authVerify(phone, code);
     if (reply.relaunching) return setRelaunch(`settings.account.${reply.ok ? 'relaunching' : 'restartRelaunching'}`);

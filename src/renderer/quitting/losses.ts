@@ -2,11 +2,11 @@ import { t } from '../i18n/index.ts';
 import { pause } from '../pause.ts';
 import { createStore } from '../store.ts';
 
-/**
- * The window is being closed, or Quorvel is to start anew. After a sign-out the account finds again what was typed; so does
- * whoever signs in or changes to another identity.
- */
-export type Ending = 'quit' | 'restart' | 'sign-out';
+/** What the user has asked for: each of these ends this run of Quorvel, or may. */
+export type Ending = 'quit' | 'restart' | 'sign-in' | 'sign-out' | 'switch-identity' | 'delete-account';
+
+/** Whoever leaves a data root in these ways finds again what was typed, as soon as they come back to it. */
+export const keepsWords = (ending: Ending): boolean => ['sign-in', 'sign-out', 'switch-identity'].includes(ending);
 
 /** Something that would end with Quorvel. */
 export interface Loss {

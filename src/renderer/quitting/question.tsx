@@ -29,8 +29,7 @@ export function QuitQuestion() {
   useEffect(() => nameInQuitQuestion(() => (hasUnsaved() ? { text: t('common.quitting.written') } : undefined)), [t]);
 
   if (!question) return null;
-  const { step, texts, answer } = question;
-  const ending = question.ending === 'quit' ? 'quit' : 'restart';
+  const { ending, step, texts, answer } = question;
   return (
     <ConfirmDialog
       key={String(step === 'unsaved')} // a question of its own: it is read out, and a held key can't pass it

@@ -82,7 +82,7 @@ export function createIdentities() {
   }
 
   async function switchTo(target: WorkIdentityTarget, identityPickTicket?: string): Promise<void> {
-    if (!maySwitch(get()) || !(await mayQuit('sign-out')) || !maySwitch(get())) return;
+    if (!maySwitch(get()) || !(await mayQuit('switch-identity')) || !maySwitch(get())) return;
     const isCurrent = readings.join();
     change({ action: 'switch', failedSwitch: undefined });
     const reply = await window.ostrelAPI

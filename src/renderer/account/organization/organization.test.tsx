@@ -82,7 +82,7 @@ test('whose login has ended is asked to sign in again: trying again wouldn’t h
 });
 
 test('a switch asks first about what it would lose', async () => {
-  onTestFinished(nameInQuitQuestion((ending) => (ending === 'sign-out' ? { text: 'A memory' } : undefined)));
+  onTestFinished(nameInQuitQuestion((ending) => (ending === 'switch-identity' ? { text: 'A memory' } : undefined)));
   const orgSwitch = vi.fn(() => ({ ok: true, relaunching: true }));
   showPane({ orgSwitch });
   render(<QuitQuestion />);
@@ -91,7 +91,7 @@ test('a switch asks first about what it would lose', async () => {
   await press('Cancel');
   expect(orgSwitch).not.toHaveBeenCalled();
   await press('Switch to Acme');
-  await press('Restart');
+  await press('Switch');
   expect(orgSwitch).toHaveBeenCalledOnce();
 });
 

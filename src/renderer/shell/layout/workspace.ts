@@ -9,7 +9,7 @@ import { readConnectionConfig } from '../../connection/index.ts';
 import { quoted, t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
 import { pause } from '../../pause.ts';
-import { type Ending, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
+import { type Ending, keepsWords, type Loss, nameInQuitQuestion } from '../../quitting/index.ts';
 import { readAgain } from '../../read-again.ts';
 import { refusalOf } from '../../refusal.ts';
 import { createStore } from '../../store.ts';
@@ -281,7 +281,7 @@ export function createWorkspace(mode?: ConnectionMode) {
     const count = tabs.answersEndingWithQuorvel();
     if (count === 0) return undefined;
     const text = t('common.quitting.answers', undefined, { count });
-    if (ending === 'sign-out') return { text, isAnswers: true }; // it may still be refused
+    if (keepsWords(ending)) return { text, isAnswers: true }; // it may still be refused
     return {
       text,
       isAnswers: true,
@@ -291,7 +291,7 @@ export function createWorkspace(mode?: ConnectionMode) {
 
   function draftsLostBy(ending: Ending): Loss | undefined {
     // The account's data root keeps the words.
-    const drafts = tabs.unsentDrafts().filter(({ text }) => ending !== 'sign-out' || !text);
+    const drafts = tabs.unsentDrafts().filter(({ text }) => !keepsWords(ending) || !text);
     const [first, ...others] = drafts;
     if (!first) return undefined;
     if (others.length === 0) return { text: t('sessions.discardTabDetail', undefined, { title: first.title }) };
@@ -304,7 +304,7 @@ export function createWorkspace(mode?: ConnectionMode) {
   }
 
   const filesLostBy = (ending: Ending): Loss | undefined =>
-    ending === 'sign-out' && tabs.hasFilesBesideText() ? { text: t('common.quitting.files') } : undefined;
+    keepsWords(ending) && tabs.hasFilesBesideText() ? { text: t('common.quitting.files') } : undefined;
 
   const showHistory = (historyShown: boolean) => change({ historyShown });
 

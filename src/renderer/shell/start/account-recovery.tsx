@@ -17,6 +17,7 @@ export default function AccountRecovery() {
   const [note, setNote] = useState('');
   /** While nobody can tell whose root this is, neither a login nor a guest may move anything. */
   const [ownerUnknown, setOwnerUnknown] = useState(true);
+  const [lacksKeyring, setLacksKeyring] = useState(false);
   const [canSignIn, setCanSignIn] = useState(false);
 
   useEffect(() => {
@@ -24,7 +25,11 @@ export default function AccountRecovery() {
     const api = window.ostrelAPI;
     // The screen works without either status; "restart" reads them anew.
     void Promise.allSettled([
-      api.dataRootStatus().then((root) => open && setOwnerUnknown(root.recoveryReason === 'identity-io-unknown')),
+      api.dataRootStatus().then(({ recoveryReason }) => {
+        if (!open) return;
+        setOwnerUnknown(recoveryReason === 'identity-io-unknown');
+        setLacksKeyring(recoveryReason === 'storage-unavailable');
+      }),
       api.authStatus().then(
         (status) => {
           if (!open) return;
@@ -74,6 +79,7 @@ export default function AccountRecovery() {
           <OstrelLogo size={44} />
           <NewsHeading back={view === 'back'}>{t('common.recovery.title')}</NewsHeading>
           <p className="read">{t('common.recovery.text')}</p>
+          {lacksKeyring && <p className="read">{t('common.recovery.keyring')}</p>}
         </header>
         <div className="ways-on">
           <Button kind="primary" size="large" busy={busy} onClick={() => leave(window.ostrelAPI.authRecoveryRestart)}>

@@ -125,6 +125,10 @@ export const commonEn = {
   quitting: {
     quit: { title: 'Quit Quorvel?', confirm: 'Quit', unsaved: 'Quit without saving' },
     restart: { title: 'Restart Quorvel?', confirm: 'Restart', unsaved: 'Restart without saving' },
+    'sign-in': { title: 'Sign in now?', confirm: 'Sign in', unsaved: 'Sign in without saving' },
+    'sign-out': { title: 'Sign out now?', confirm: 'Sign out', unsaved: 'Sign out without saving' },
+    'switch-identity': { title: 'Switch now?', confirm: 'Switch', unsaved: 'Switch without saving' },
+    'delete-account': { title: 'Delete the account now?', confirm: 'Delete', unsaved: 'Delete without saving' },
     answers: '{{count}} answers are still running. They end here, and won’t go on later.',
     answers_one: 'An answer is still running. It ends here, and won’t go on later.',
     background: 'Tasks that are still running in the background end here, and won’t go on later.',
@@ -143,6 +147,8 @@ export const commonEn = {
     label: 'Account recovery',
     title: 'Recover your local workspace',
     text: 'Your saved sign-in could not be verified. Your original data has not been removed. Workspace access remains locked.',
+    keyring:
+      'It is sealed with this computer’s keyring, and none is running. Start or unlock one (on Linux GNOME Keyring or KWallet), then recheck.',
     restart: 'Restart and recheck',
     quit: 'Quit',
     restarting: 'Restarting safely…',

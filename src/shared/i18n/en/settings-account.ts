@@ -190,7 +190,8 @@ export const settingsAccountEn = {
       'Switching accounts is not available in remote mode. Switch back to local mode, or sign in with the original account.',
     'switch-runtime-not-clean': 'Background processes did not stop cleanly. Restart Quorvel, then sign in again.',
     'switch-root-failed': 'Could not create the account space. Try again, or contact support.',
-    'secure-storage-unavailable': 'The system keychain is unavailable, so the sign-in cannot be stored securely.',
+    'secure-storage-unavailable':
+      'The sign-in is stored in the system’s keyring, and none is running here. Start or unlock one (on Linux GNOME Keyring or KWallet), then try again.',
     'switch-busy': 'Switching accounts, please wait.',
     'root-locked': 'Please sign in first.',
     'account-id-missing': 'Sign-in information is incomplete. Request a new code and try again, or contact support.',

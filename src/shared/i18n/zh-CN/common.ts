@@ -124,6 +124,10 @@ export const commonZh = {
   quitting: {
     quit: { title: '退出 Quorvel？', confirm: '退出', unsaved: '不保存并退出' },
     restart: { title: '重启 Quorvel？', confirm: '重启', unsaved: '不保存并重启' },
+    'sign-in': { title: '现在登录？', confirm: '登录', unsaved: '不保存并登录' },
+    'sign-out': { title: '现在退出登录？', confirm: '退出登录', unsaved: '不保存并退出登录' },
+    'switch-identity': { title: '现在切换工作身份？', confirm: '切换', unsaved: '不保存并切换' },
+    'delete-account': { title: '现在注销账号？', confirm: '注销', unsaved: '不保存并注销' },
     answers: '还有 {{count}} 个回答没写完，会就此中断，之后也不会继续。',
     background: '仍在后台运行的任务会就此中断，之后也不会继续。',
     written: '已填写但尚未保存的内容会被放弃。',
@@ -140,6 +144,8 @@ export const commonZh = {
     label: '账号恢复',
     title: '恢复本机数据空间',
     text: '暂时无法验证已保存的登录凭据。原数据未删除，数据空间保持锁定。',
+    keyring:
+      '登录状态由本机的系统钥匙串加密，而钥匙串不可用。请启动或解锁钥匙串（Linux 上为 GNOME Keyring 或 KWallet），然后重新检查。',
     restart: '重启后重新检查',
     quit: '退出应用',
     restarting: '正在安全重启…',

@@ -181,7 +181,8 @@ export const settingsAccountZh = {
     'account-switch-remote-mode': '当前是远程连接模式，不能在这里切换到其他账号。请先切回本机模式，或用原账号登录。',
     'switch-runtime-not-clean': '后台进程未能完全停止，无法安全切换账号。请重启 Quorvel 后再登录。',
     'switch-root-failed': '创建账号空间失败，请重试；仍失败请联系客服。',
-    'secure-storage-unavailable': '系统钥匙串不可用，无法安全保存登录状态，暂时不能切换账号。',
+    'secure-storage-unavailable':
+      '系统钥匙串不可用，而登录状态只能保存在钥匙串中。请启动或解锁钥匙串（Linux 上为 GNOME Keyring 或 KWallet），然后重试。',
     'switch-busy': '正在切换账号，请稍候。',
     'root-locked': '请先登录。',
     'account-id-missing': '登录信息不完整，请重新获取验证码登录；仍失败请联系客服。',
