@@ -30,22 +30,25 @@ const isPlainServer = (provider: string) =>
  * chats can use it, also for another model or at another address of its host.
  */
 function plainProviderOf({ provider, baseUrl, key, formerUrl }: PersonalProvider, profile: string): string | undefined {
-  const stays = formerUrl === undefined || isSameEndpoint(formerUrl, baseUrl);
-  if (key !== undefined || (stays && !isPlainServer(provider))) return undefined;
-  const config = readConfigDocument(profile);
-  const isKeyed = (from?: string) =>
-    rowWithKeyFor({ provider, baseUrl, formerUrl: from }, config, profile) !== undefined;
+  const isPlain = isPlainServer(provider);
+  const moves = formerUrl !== undefined && !isSameEndpoint(formerUrl, baseUrl);
+  if (key !== undefined || !(isPlain || moves)) return undefined;
+
   const routes = [...readModels(), getModelConfig(profile), ...getAuxiliaryConfig(profile)];
   const plainAt = (address: string) =>
     routes
       .filter((it) => isPlainServer(it.provider) && isSameEndpoint(it.baseUrl, address) && !lacksKey(profile, it))
       .map((it) => it.provider);
   const here = plainAt(baseUrl);
-  if (formerUrl && stays && here.includes(provider)) return provider;
-  if (isKeyed()) return undefined;
-  const takesAlong = !stays && isSameHost(formerUrl, baseUrl) && !isKeyed(formerUrl);
-  const [plain] = takesAlong ? [...here, ...plainAt(formerUrl)] : here;
-  return plain && isPlainServer(provider) ? provider : plain;
+  if (formerUrl && !moves && here.includes(provider)) return provider; // Only its model or its name has changed.
+
+  const config = readConfigDocument(profile);
+  const hasKey = (from?: string) =>
+    rowWithKeyFor({ provider, baseUrl, formerUrl: from }, config, profile) !== undefined;
+  if (hasKey()) return undefined;
+  const isAlongside = moves && isSameHost(formerUrl, baseUrl) && !hasKey(formerUrl);
+  const [plain] = isAlongside ? [...here, ...plainAt(formerUrl)] : here;
+  return plain && isPlain ? provider : plain;
 }
 
 /** Where in `.env` the key is kept that a server gets while none is typed; '' for elsewhere, null when it gets none. */

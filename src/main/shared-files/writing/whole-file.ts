@@ -69,7 +69,13 @@ async function readPatiently(file: string): Promise<Buffer> {
   }
 }
 
-const isPipe = (file: string) => statSync(file, { throwIfNoEntry: false })?.isFIFO() === true;
+function isPipe(file: string): boolean {
+  try {
+    return statSync(file).isFIFO();
+  } catch {
+    return false; // Whoever reads it hears why that can't be done.
+  }
+}
 
 /** An ordinary open of a pipe holds the thread until a writer comes, so that no signal is heard either. */
 const open = (file: string) => openWhenFree(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
