@@ -2,6 +2,7 @@ import { type KeyboardEvent, memo, useEffectEvent, useId, useLayoutEffect, useRe
 import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Button, TextArea, useUnsavedForm } from '../../ui/index.ts';
+import { useMounted } from '../../use-mounted.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
 import './questions.css';
@@ -41,6 +42,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
   const [failed, setFailed] = useState(false);
   const [busy, run] = useOneAtATime();
   const handedOver = useRef(false);
+  const isThere = useMounted();
 
   const isTyped = typed.trim() !== '';
   useUnsavedForm(isTyped && !busy);
@@ -57,6 +59,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
       handedOver.current = true;
       handedOver.current = await onAnswer(requestId, answer);
       setFailed(!handedOver.current);
+      if (!handedOver.current && isTyped && !isThere()) onAnswerLeft(typed);
     });
   }
 

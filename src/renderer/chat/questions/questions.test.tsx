@@ -36,16 +36,22 @@ test('a command is shown as it would run, and approved only once its end was in 
 });
 
 test.each([
-  ['never sent', undefined, [['Half an answer']]],
-  ['not delivered', false, [['Half an answer']]],
-  ['delivered', true, []],
-])('what was typed on a card that closes is kept unless it arrived: %s', async (_, delivered, left) => {
+  ['never sent', undefined, false, [['Half an answer']]],
+  ['not delivered', false, false, [['Half an answer']]],
+  ['delivered', true, false, []],
+  ['not delivered, which shows later', false, true, [['Half an answer']]],
+  ['delivered, which shows later', true, true, []],
+])('what was typed on a card that closes is kept unless it arrived: %s', async (_, delivered, isLate, left) => {
+  const answered = Promise.withResolvers<boolean>();
+  const settle = () => act(async () => answered.resolve(delivered === true));
   const msg: ClarifyMessage = { id: 'q', role: 'agent', kind: 'clarify', requestId: 'r', question: '?', choices: [] };
-  const given = { onAnswer: async () => delivered === true, onAnswerLeft: vi.fn() };
+  const given = { onAnswer: () => answered.promise, onAnswerLeft: vi.fn() };
   const { rerender } = render(<ClarifyCard msg={msg} {...given} />);
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Half an answer' } });
-  if (delivered !== undefined) await act(async () => fireEvent.click(screen.getByText('Send')));
+  if (delivered !== undefined) fireEvent.click(screen.getByText('Send'));
+  if (!isLate) await settle();
   rerender(<ClarifyCard msg={{ ...msg, resolved: true }} {...given} />);
+  await settle();
   expect(given.onAnswerLeft.mock.calls).toEqual(left);
 });
 
