@@ -29,7 +29,7 @@ test.each([
   expect(update.mock.calls).toEqual([[{ text: whole }, undefined]]);
 });
 
-test('the page, with which it would end, is kept until it is over', async () => {
+test('the page, with which it would end, is kept until it is over; only Escape in its own chat drops it', async () => {
   stubApi({ requestMicrophoneAccess: () => true });
   class Recorder extends EventTarget {
     static isTypeSupported = () => true;
@@ -40,14 +40,16 @@ test('the page, with which it would end, is kept until it is over', async () => 
   const microphone = { getTracks: () => [], getAudioTracks: () => [] };
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => microphone } });
   const holdPage = vi.fn<VoiceHost['holdPage']>();
-  const host = { draft: { read: () => undefined }, holdPage } as unknown as VoiceHost;
-  const { start, cancel } = createDictation(() => host, vi.fn());
-  await start();
+  const host = { draft: { read: () => undefined }, holdPage, visible: false } as unknown as VoiceHost;
+  const pressEscape = () => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  await createDictation(() => host, vi.fn()).start();
   const over = vi.fn();
   const held = holdPage.mock.calls[0]?.[0].then(over);
+  pressEscape();
   await Promise.resolve();
   expect(over).not.toHaveBeenCalled();
-  cancel();
+  host.visible = true;
+  pressEscape();
   await held;
   expect(over).toHaveBeenCalledOnce();
 });

@@ -99,8 +99,8 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
   }
 
   function dropOnEscape(event: KeyboardEvent): void {
-    // A menu or an input method that took the key keeps it.
-    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) cancel();
+    // A menu or an input method that took the key keeps it, and in another chat it isn't meant for this one.
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing && host().visible) cancel();
   }
 
   return { state, start, finish, finishForMessage, cancel };
