@@ -107,6 +107,15 @@ function Task({ send }: { send(): Promise<string> }) {
   );
 }
 
+async function wouldLose(): Promise<boolean> {
+  const outcome = mayQuit('restart');
+  await act(() => pause(0));
+  const asks = screen.queryByRole('alertdialog') !== null;
+  if (asks) await press('取消');
+  expect(await outcome).toBe(!asks);
+  return asks;
+}
+
 test('what is typed in a form would be lost, unless it is being sent, was sent, or is gone', async () => {
   let answer = (_error: string) => {};
   const send = () =>
@@ -116,14 +125,6 @@ test('what is typed in a form would be lost, unless it is being sent, was sent, 
   const { unmount } = render(<Task send={send} />);
   const user = userEvent.setup();
   const field = screen.getByRole('textbox');
-  const wouldLose = async () => {
-    const outcome = mayQuit('restart');
-    await act(() => pause(0));
-    const asks = screen.queryByRole('alertdialog') !== null;
-    if (asks) await press('取消');
-    expect(await outcome).toBe(!asks);
-    return asks;
-  };
   await user.click(field);
   expect(await wouldLose()).toBe(false);
   await user.type(field, ' and tulips');
@@ -139,4 +140,23 @@ test('what is typed in a form would be lost, unless it is being sent, was sent, 
   expect(await wouldLose()).toBe(true);
   unmount();
   expect(await wouldLose()).toBe(false);
+});
+
+/** It shows dots for a key that was saved. */
+function Key() {
+  const [key, setKey] = useState('');
+  return (
+    <Form onSubmit={() => setKey('•'.repeat(key.length))}>
+      <Input value={key} onChange={({ target }) => setKey(target.value)} />
+    </Form>
+  );
+}
+
+test('what a form itself writes into its fields would be no loss', async () => {
+  render(<Key />);
+  const user = userEvent.setup();
+  await user.type(screen.getByRole('textbox'), 'sk-1');
+  expect(await wouldLose()).toBe(true);
+  await user.type(screen.getByRole('textbox'), '{Enter}');
+  expect([screen.getByRole<HTMLInputElement>('textbox').value, await wouldLose()]).toEqual(['••••', false]);
 });

@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   createContext,
   type FocusEvent,
+  type InputEvent,
   type KeyboardEvent,
   type MouseEvent,
   type SyntheticEvent,
@@ -12,7 +13,7 @@ import {
 } from 'react';
 import { Button, type ButtonProps } from './button.tsx';
 import { classes } from './classes.ts';
-import { countAsSaved, noteField } from './unsaved.ts';
+import { countAsSaved, noteField, noteTyping } from './unsaved.ts';
 
 const INVALID = '[aria-invalid="true"]';
 
@@ -63,6 +64,7 @@ export function useSubmission(submit: () => unknown) {
       onSubmit,
       onKeyDown,
       onFocus: ({ target }: FocusEvent) => noteField(target),
+      onInput: ({ target }: InputEvent<HTMLFormElement>) => noteTyping(target as Element),
     },
   };
 }

@@ -29,20 +29,33 @@ type Control = Element & { value?: string };
 
 /** What stood in a form's field when the user came to it, or when it was last sent. */
 const found = new WeakMap<Control, string | undefined>();
+/** In these the user has typed since then: what a form itself writes into its fields is nobody's loss. */
+const touched = new WeakSet<Control>();
 
-const isTyped = (field: Control): boolean => found.has(field) && !!field.value && field.value !== found.get(field);
+function isTyped(field: Control): boolean {
+  if (!touched.has(field) || field.matches('[data-saves-itself]')) return false;
+  return !!field.value && field.value !== found.get(field);
+}
 const typedIn = (form: HTMLFormElement): Control[] => [...form.elements].filter(isTyped);
 
 export function noteField(field: Control): void {
-  if (!found.has(field)) found.set(field, field.value);
+  if (!touched.has(field)) found.set(field, field.value);
 }
+
+export const noteTyping = (field: Control): void => void touched.add(field);
 
 /** What was typed in the form counts as saved, until the returned function takes that back. */
 export function countAsSaved(form: HTMLFormElement): () => void {
   const before = typedIn(form).map((field) => [field, found.get(field)] as const);
-  for (const [field] of before) found.set(field, field.value);
+  for (const [field] of before) {
+    touched.delete(field);
+    noteField(field);
+  }
   return () => {
-    for (const [field, text] of before) found.set(field, text);
+    for (const [field, text] of before) {
+      touched.add(field);
+      found.set(field, text);
+    }
   };
 }
 
