@@ -21,7 +21,10 @@ interface Patience {
 /** By session, with which it ends. Begun anew in each run, a large download over a poor line would never end. */
 const goingOn = new WeakMap<AbortSignal, Map<string, { result: Promise<unknown>; ending: AbortController }>>();
 
-/** All that is asked here shares the time, which begins now. What is begun must not reject. */
+/**
+ * All that is begun here shares the time, which begins now; what an earlier run has put off isn't waited for again. What is
+ * begun must not reject.
+ */
 export function besideRun({ session, cancel, signal, ms, putOff }: Patience): WaitFor {
   const works = goingOn.get(session) ?? new Map();
   goingOn.set(session, works);
@@ -31,19 +34,22 @@ export function besideRun({ session, cancel, signal, ms, putOff }: Patience): Wa
     works.clear();
   }
   cancel?.addEventListener('abort', endAll, { once: true });
+  function startWork(begin: (signal: AbortSignal) => Promise<unknown>) {
+    const ending = new AbortController();
+    return { ending, result: begin(AbortSignal.any([session, ending.signal])) };
+  }
 
   return async (what, begin, isKept = () => true) => {
     if (signal.aborted) return undefined;
-    if (!works.has(what)) {
-      const ending = new AbortController();
-      const work = { ending, result: begin(AbortSignal.any([session, ending.signal])) };
-      works.set(what, work);
-      void work.result.then((it) => isKept(it) || works.delete(what));
-    }
-    const { result } = works.get(what);
-    const ready = await Promise.race([result, enough]);
-    if (ready === undefined) putOff.push(result);
-    else works.delete(what);
+    const known = works.get(what);
+    const work = known ?? startWork(begin);
+    works.set(what, work);
+    // After a cancel the same may have been begun anew.
+    const forget = () => works.get(what) === work && works.delete(what);
+    if (!known) void work.result.then((it: Awaited<ReturnType<typeof begin>>) => isKept(it) || forget());
+    const ready = await Promise.race([work.result, known ? undefined : enough]);
+    if (ready === undefined) putOff.push(work.result);
+    else forget();
     return ready;
   };
 }

@@ -16,7 +16,7 @@ import type { ReadBox } from './read-box.ts';
 import { partsServedBy, patienceOf, type Run } from './run.ts';
 
 /** The engines restart once for the models and whatever service is ready by then. */
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 15_000;
 
 interface PreparedServices {
   prepared: PreparedMcpPackage[];

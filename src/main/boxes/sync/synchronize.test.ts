@@ -216,21 +216,22 @@ test('a package that is slow holds up only itself, and goes on between two runs'
   await expect.poll(pass).toEqual([false, 'configured', 'configured']);
 });
 
-test('a cancel ends the wait for a package at once, also for one that an earlier run has begun', async () => {
+test('a package is waited for once, and no longer than until a cancel', async () => {
   const { box, sync, session } = await office({ switches: { on: '/api/v1/mcp-packages', trickle: true } });
   const request = { address: box.address, session: session() };
-  expect((await sync({ ...request, patienceMs: 500 })).snapshot?.mcpServers).toMatchObject([
-    { code: 'mcp-package-late' },
-    { state: 'configured' },
-  ]);
   const cancel = new AbortController();
-  const waiting = sync({
-    ...request,
-    signal: cancel.signal,
-    onProgress: (progress) => progress === 'preparing' && setTimeout(() => cancel.abort()),
-  });
+  const begun = performance.now();
+  const waiting = sync({ ...request, signal: cancel.signal });
+  await expect.poll(() => box.requests.at(-1)?.path).toMatch(/mcp-packages/);
+  cancel.abort();
   expect(await waiting).toMatchObject({ code: 'background-cancelled' });
-  expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(1);
+
+  for (const patienceMs of [500, 30_000]) {
+    const { snapshot } = await sync({ ...request, patienceMs });
+    expect(snapshot?.mcpServers).toMatchObject([{ code: 'mcp-package-late' }, { state: 'configured' }]);
+  }
+  expect(performance.now() - begun).toBeLessThan(15_000);
+  expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(2);
 });
 
 test('a slow package that turns out to be no good is not fetched again and again', async () => {
