@@ -28,7 +28,7 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
   }, []);
   return (
     <>
-      <Form className="sign-in" onSubmit={() => signIn.run('login')}>
+      <Form data-no-loss className="sign-in" onSubmit={() => signIn.run('login')}>
         {ending && (
           <Banner tone="warn">
             <p>{signInErrorText(locale, { error: ending })}</p>

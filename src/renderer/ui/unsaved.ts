@@ -32,8 +32,9 @@ const found = new WeakMap<Control, string | undefined>();
 /** In these the user has typed since then: what a form itself writes into its fields is nobody's loss. */
 const touched = new WeakSet<Control>();
 
+/** `data-no-loss` marks a field that saves itself, and a form whose few signs are typed again at once. */
 function isTyped(field: Control): boolean {
-  if (!touched.has(field) || field.matches('[data-saves-itself]')) return false;
+  if (!touched.has(field) || field.closest('[data-no-loss]')) return false;
   return !!field.value && field.value !== found.get(field);
 }
 const typedIn = (form: HTMLFormElement): Control[] => [...form.elements].filter(isTyped);

@@ -20,7 +20,7 @@ function CustomDays({ range, onChange }: PeriodProps) {
     onChange(days);
   }
   return (
-    <Form onSubmit={apply}>
+    <Form data-no-loss onSubmit={apply}>
       <div className="money-line days">
         {(['from', 'to'] as const).map((end) => (
           <Field key={end} label={t(`settings.account.period.${end}`)}>

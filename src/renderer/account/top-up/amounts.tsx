@@ -34,7 +34,7 @@ export function Amounts({ agreed, onStart }: { agreed: boolean; onStart(amountFe
         </Button>
       </fieldset>
       {typed !== undefined && (
-        <Form onSubmit={() => canStart && onStart(yuan * 100)}>
+        <Form data-no-loss onSubmit={() => canStart && onStart(yuan * 100)}>
           <div className="money-line">
             <Input
               autoFocus

@@ -44,7 +44,7 @@ export function KeyField({ keys, variable, label, help, plain, across, onTyped, 
     <Field across={across} label={label} help={help} error={isRefused && t('setup.saveFailed')}>
       <Control
         {...input}
-        data-saves-itself={!isRefused || undefined}
+        data-no-loss={!isRefused || undefined}
         className="code"
         value={value}
         onChange={({ target }) => {
