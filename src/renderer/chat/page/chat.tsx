@@ -3,10 +3,11 @@ import { fetched } from '../../fetched.tsx';
 import { ConfigHealthBanner } from '../../health/index.ts';
 import { useSettingsModal } from '../../settings/index.ts';
 import { Spinner } from '../../ui/index.ts';
+import { usePolling } from '../../use-polling.ts';
 import { FileDropArea } from '../attachments/index.ts';
 import { SlashMenu } from '../commands/index.ts';
 import { ChatInput } from '../composer/index.ts';
-import { ActiveDelegationStrip } from '../delegation/index.ts';
+import { ActiveDelegationStrip, unfinishedBatches } from '../delegation/index.ts';
 import { BalanceNotice } from '../failures/index.ts';
 import { Approval, SecretCard } from '../questions/index.ts';
 import { type ChatMessage, captionOf, isBubbleMessage } from '../rows/index.ts';
@@ -32,6 +33,8 @@ import { usePanels } from './use-panels.tsx';
 import './page.css';
 
 const MessengerNote = fetched(async () => (await import('./messenger-note.tsx')).MessengerNote);
+
+const BACKGROUND_LOOK_MS = 10_000;
 
 interface ChatProps extends ChatPageProps {
   /** The tab is the chosen one. */
@@ -155,7 +158,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
         {remoteMode && !props.messenger && work === 'none' && !transport.activityKnown && (
           <UnheardNotice transcript={transcript} onStop={page.stopUnheard} />
         )}
-        <RunningTasks transcript={transcript} activity={props.activity} />
+        <RunningTasks transcript={transcript} activity={props.activity} endBackground={chat.endBackground} />
         {approval && (
           <Approval
             key={approval.id}
@@ -219,14 +222,24 @@ export const Chat = memo(function Chat(props: ChatProps) {
   );
 });
 
-function RunningTasks({ transcript, activity }: { transcript: Transcript; activity: ChatRunActivity }) {
+interface RunningTasksProps {
+  transcript: Transcript;
+  activity: ChatRunActivity;
+  /** Absent while their engine surely lives. */
+  endBackground?: (() => Promise<void>) | undefined;
+}
+
+function RunningTasks({ transcript, activity, endBackground }: RunningTasksProps) {
+  const rows = useTranscript(transcript);
+  const mayBeGone = endBackground !== undefined && unfinishedBatches(rows).length > 0;
+  usePolling(async () => endBackground?.(), BACKGROUND_LOOK_MS, mayBeGone);
   const onActive = useCallback(
     (isActive: boolean) => {
       activity.awaitsHelpers = isActive;
     },
     [activity],
   );
-  return <ActiveDelegationStrip messages={useTranscript(transcript)} onActive={onActive} />;
+  return <ActiveDelegationStrip messages={rows} onActive={onActive} />;
 }
 
 const questionsOf = (rows: readonly ChatMessage[]): string[] =>

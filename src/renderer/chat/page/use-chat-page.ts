@@ -5,7 +5,7 @@ import { watchBackground } from '../../quitting/index.ts';
 import { useStore } from '../../store.ts';
 import { toast } from '../../ui/index.ts';
 import { usePolling } from '../../use-polling.ts';
-import { abandonBatches, unfinishedBatches } from '../delegation/index.ts';
+import { abandonBatches } from '../delegation/index.ts';
 import { type DraftBinding, hasContent, onEmptied } from '../drafts/index.ts';
 import { isFolderGone, useContextFolder } from '../folder/index.ts';
 import { lastQuestion } from '../outbox/index.ts';
@@ -34,7 +34,6 @@ import { useReports } from './use-reports.ts';
 import { isBusy, workOf } from './work.ts';
 
 const READ_AGAIN_MS = 60_000;
-const BACKGROUND_LOOK_MS = 10_000;
 
 export interface ChatPageProps {
   tabs: ChatTabs;
@@ -230,12 +229,10 @@ export function useChatPage(props: ChatPageProps) {
   usePolling(readAgain, READ_AGAIN_MS, connection.loaded && connection.mode !== 'local' && !isBusy(work));
   /** Once the engine here rests, or is gone, the store has all that will ever be told of what went on in the background. */
   async function endBackground(): Promise<void> {
-    if (unfinishedBatches(transcript.rows()).length === 0) return;
     if (await window.ostrelAPI.isServerAtWork(profile).catch(() => true)) return;
     await transport.catchUp(true);
     transcript.update(abandonBatches);
   }
-  usePolling(endBackground, BACKGROUND_LOOK_MS, connection.loaded && connection.mode === 'local' && !isBusy(work));
   useEffect(() => onEmptied(draftBinding, page.outbox.releaseSeen), [page, draftBinding]);
   useEffect(() => draftBinding.subscribe(page.outbox.dropTakenAway), [page, draftBinding]);
 
@@ -254,6 +251,7 @@ export function useChatPage(props: ChatPageProps) {
     connected: connection.loaded,
     remoteMode: connection.mode !== 'local',
     connection,
+    endBackground: connection.loaded && connection.mode === 'local' && !isBusy(work) ? endBackground : undefined,
   };
 }
 
