@@ -7,9 +7,12 @@ import { profileOrActive } from '../profile-paths/index.ts';
 
 // Over a long line a new connection costs as much as the request itself.
 const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
+/** After such a silence they may be dead: the computer has slept, or came to another network. */
+const SILENCE_MS = 10_000;
 
 let inForce: { proxyEnv: NodeJS.ProcessEnv; undo(): void } | undefined;
 const keptAgents = new Map<string, HttpAgent>();
+const heardAt = new WeakMap<HttpAgent, number>();
 
 /**
  * An agent for the same proxy as `fetch`, unless that is SOCKS: Node's agents don't speak it, and go directly.
@@ -21,10 +24,16 @@ export function agentFor({ protocol, hostname }: URL, { kept = false } = {}): Ht
   const proxyEnv = isDirect ? undefined : inForce?.proxyEnv;
   if (!kept) return new Agent({ proxyEnv });
   const way = `${protocol} ${isDirect}`;
-  const agent = keptAgents.get(way) ?? new Agent({ ...KEPT, proxyEnv });
+  const known = keptAgents.get(way);
+  if (known && Date.now() - (heardAt.get(known) ?? 0) < SILENCE_MS) return known;
+  const agent = new Agent({ ...KEPT, proxyEnv });
   keptAgents.set(way, agent);
+  noteAnswer(agent);
   return agent;
 }
+
+/** Its connections are alive, and may be used again. */
+export const noteAnswer = (agent: HttpAgent): void => void heardAt.set(agent, Date.now());
 
 const exceptions = () => inForce?.proxyEnv.no_proxy?.split(',') ?? [];
 

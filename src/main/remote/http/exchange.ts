@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp } from 'node:http';
 import { request as openHttps } from 'node:https';
-import { agentFor, silentProxy } from '../../network/index.ts';
+import { agentFor, noteAnswer, silentProxy } from '../../network/index.ts';
 import { RemoteError } from '../failure.ts';
 
 /** A long conversation with its pictures fits; a server that never stops talking doesn't. */
@@ -45,13 +45,8 @@ export async function exchange(asked: Exchange): Promise<Reply> {
     maxBytes = MAX_REPLY_BYTES,
   } = asked;
   const open = url.protocol === 'https:' ? openHttps : openHttp;
-  const request = open(url, {
-    method,
-    headers,
-    signal,
-    timeout: timeoutMs,
-    agent: agentFor(url, { kept: repeatable }),
-  });
+  const agent = agentFor(url, { kept: repeatable });
+  const request = open(url, { method, headers, signal, timeout: timeoutMs, agent });
   let timedOut = false;
   let answer: IncomingMessage | undefined;
   request.on('timeout', () => {
@@ -67,6 +62,7 @@ export async function exchange(asked: Exchange): Promise<Reply> {
   try {
     [answer] = (await once(request.end(body), 'response')) as [IncomingMessage];
     const text = await readText(answer, maxBytes);
+    noteAnswer(agent);
     return { status: answer.statusCode ?? 500, statusMessage: answer.statusMessage ?? '', text };
   } catch (error) {
     signal?.throwIfAborted();

@@ -4,6 +4,7 @@ import { t } from '../../i18n/index.ts';
 import { askedStep, hasRunningStep, markDenied, storedStep, withOthers, withoutSteps, withSteps } from './approval.ts';
 import { closeQuestion } from './close-question.ts';
 import type { Connection } from './connection.ts';
+import { ensureLineForAnswer } from './dead-line.ts';
 import { readStoredEnd } from './history.ts';
 import { type Payload, stableStringify, textFromPayload, trimmedText } from './payloads/text.ts';
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
@@ -33,7 +34,7 @@ export async function answerQuestion(
   answer: string,
 ): Promise<AnswerOutcome> {
   const { identity } = tab;
-  const client = await connection.ensure();
+  const client = await ensureLineForAnswer(tab, connection);
   const { status } = await client.request('clarify.respond', { request_id: requestId, answer }).catch((error) => {
     if (nobodyWaits(error)) return { status: 'expired' };
     throw error;
@@ -89,7 +90,7 @@ export async function answerApproval(tab: Tab, connection: Connection, choice: '
   let answered: readonly AskedStep[] = [];
   let unreached: ApprovalRequest['unreached'] = true;
   try {
-    const client = await connection.ensure();
+    const client = await ensureLineForAnswer(tab, connection);
     if (!tab.asking.deciding) throw new Error(t('errors.endUnheard'));
     const unseen = tab.missed === 'nothing' ? [] : await forgetEndedSteps(tab);
     const { deciding, approval: further } = tab.asking;

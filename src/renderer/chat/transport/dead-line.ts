@@ -5,15 +5,18 @@ import type { Tab } from './tab.ts';
 import { hasWork } from './turns.ts';
 
 const ASK_EVERY_MS = 15_000;
-/** After this long a line to another machine may have died without a word, as while this computer slept. */
-const LONG_SILENCE_MS = 30_000;
+/**
+ * After this long a line to another machine may have died without a word: this computer has slept, or came to another
+ * network. The system's own probes notice it a quarter of a minute later, and not at all once something has left.
+ */
+const SILENCE_MS = 5000;
 const PATIENCE_MS = 4000;
 
 /** A client for a new prompt, which would be lost on a dead line. While the engine works, `watchLine` looks after that. */
 export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<DashboardSocket> {
   const client = await connection.ensure('prompt');
   const rests = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
-  if (tab.options.connectionMode === 'local' || !rests || client.silence < LONG_SILENCE_MS) return client;
+  if (tab.options.connectionMode === 'local' || !rests || client.silence < SILENCE_MS) return client;
   const isDead = await client.request('runtime.capabilities', {}, { timeoutMs: PATIENCE_MS }).then(
     () => false,
     (error) => error instanceof DashboardRequestTimeoutError,
@@ -22,12 +25,24 @@ export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<
   return connection.ensure('prompt');
 }
 
+/** A client for what the agent waits for, whose turn is followed on a new line if this one is dead. */
+export async function ensureLineForAnswer(tab: Tab, connection: Connection): Promise<DashboardSocket> {
+  const client = await connection.ensure();
+  if (tab.options.connectionMode === 'local' || client.silence < SILENCE_MS) return client;
+  await leaveDeadLine(connection, client, PATIENCE_MS);
+  return connection.ensure();
+}
+
 /**
  * To be called when an answer is overdue: a line may be dead without having been cut. It is given up only if even this
  * question, which any engine answers at once, stays without an answer.
  */
-export async function leaveDeadLine(connection: Connection, client: DashboardSocket): Promise<void> {
-  await client.request('runtime.capabilities', {}).catch((error) => {
+export async function leaveDeadLine(
+  connection: Connection,
+  client: DashboardSocket,
+  timeoutMs?: number,
+): Promise<void> {
+  await client.request('runtime.capabilities', {}, { timeoutMs }).catch((error) => {
     if (error instanceof DashboardRequestTimeoutError && client === connection.client) connection.lose();
   });
 }

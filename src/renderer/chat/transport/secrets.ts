@@ -1,4 +1,5 @@
 import type { Connection } from './connection.ts';
+import { ensureLineForAnswer } from './dead-line.ts';
 import { type Payload, trimmedText } from './payloads/text.ts';
 import { nobodyWaits } from './session/errors.ts';
 import type { Tab } from './tab.ts';
@@ -27,7 +28,7 @@ export async function answerSecret(
   value: string,
 ): Promise<AnswerOutcome> {
   const waits = () => tab.asking.secrets.find((it) => it.requestId === requestId);
-  const client = waits() && (await connection.ensure());
+  const client = waits() && (await ensureLineForAnswer(tab, connection));
   const request = waits();
   if (!client || !request) return 'over';
   const outcome = await respond(client, request, value).then(

@@ -109,6 +109,19 @@ export function openSshLine(login: SshLogin) {
     return worker;
   }
 
+  /** What was sent on a dead line would be lost, and is found out only a quarter of a minute later. */
+  async function liveWorker(): Promise<SshWorker> {
+    const current = await connected();
+    const worker = workerOn(current);
+    if (await worker.isAlive()) return worker;
+    if (current === (await connection)) endAll();
+    return workerOn(await connected());
+  }
+
+  function endAll(): void {
+    for (const end of ends) end();
+  }
+
   async function openForwarding({ shared, forwardings }: Connection, remotePort: number): Promise<string> {
     const port = await freeLocalPort(localPorts.get(remotePort));
     const address = `http://127.0.0.1:${port}`;
@@ -134,7 +147,7 @@ export function openSshLine(login: SshLogin) {
 
     /** Runs a Python program there, which reads one JSON document and prints one. A time-out of 0 is none. */
     async python<Result>(program: string, input: unknown = null, timeoutMs = COMMAND_MS): Promise<Result> {
-      const run = async () => workerOn(await connected()).run(program, input, timeoutMs);
+      const run = async () => (await liveWorker()).run(program, input, timeoutMs);
       try {
         // Nothing may queue behind what has no end.
         return answerOf(await (timeoutMs === 0 ? run() : inTurn(run))) as Result;
@@ -163,7 +176,7 @@ export function openSshLine(login: SshLogin) {
 
     close(): void {
       isClosed = true;
-      for (const end of ends) end();
+      endAll();
     },
   };
 }

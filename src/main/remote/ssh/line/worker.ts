@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../../../shared/record.ts';
 import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
@@ -15,6 +16,9 @@ import {
 
 /** A long conversation with its pictures fits; a host that never stops talking doesn't. */
 const MOST_OUTPUT = 128 << 20;
+/** After such a silence the line may be dead: this computer has slept, or came to another network. */
+const SILENCE_MS = 5000;
+const PATIENCE_MS = 6000;
 
 /**
  * Waits on the host for programs, so that each costs one journey. What they print comes in pieces, each behind a line
@@ -58,6 +62,8 @@ for line in sys.stdin.buffer:
     asked = json.loads(line.decode())
     if "program" in asked:
         threading.Thread(target=work, args=[asked]).start()
+    elif not asked:
+        tell(0, b"")
     else:
         unheard.add(asked["number"])
 os._exit(0)  # What still runs goes on by itself.
@@ -88,6 +94,8 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
   let started = 0;
   let isReady = false;
   let unread = Buffer.alloc(0);
+  let heardAt = Date.now();
+  let proof: Promise<boolean> | undefined;
   const tell = (message: object) => child.stdin.write(`${JSON.stringify(message)}\n`);
 
   function settle(number: number): Job | undefined {
@@ -131,7 +139,17 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
     }
   }
 
+  /** Any word from there will do. */
+  async function answersSoon(): Promise<boolean> {
+    const askedAt = Date.now();
+    tell({});
+    while (heardAt < askedAt && Date.now() - askedAt < PATIENCE_MS) await wait(20);
+    proof = undefined;
+    return heardAt >= askedAt;
+  }
+
   child.stdout.on('data', (data: Buffer) => {
+    heardAt = Date.now();
     unread = Buffer.concat([unread, data]);
     read();
   });
@@ -146,6 +164,13 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
   });
 
   return {
+    /** False for a line that is dead, though nobody has cut it. */
+    async isAlive(): Promise<boolean> {
+      if (!isReady || Date.now() - heardAt < SILENCE_MS) return true;
+      proof ??= answersSoon();
+      return proof;
+    },
+
     /** A time-out (0 is none) ends only this side: the program there goes on. */
     run(program: string, input: unknown, timeoutMs: number): Promise<SshOutcome> {
       const number = ++started;
