@@ -53,9 +53,9 @@ export class ChatRunActivity {
     this.holdsPage += 1;
     this.fillsDraft += Number(fillsDraft);
     await work.catch(() => {}); // Its own caller hears of the failure.
+    this.fillsDraft -= Number(fillsDraft);
     await pause(UNTOLD_MS);
     this.holdsPage -= 1;
-    this.fillsDraft -= Number(fillsDraft);
   }
 
   /** Asked before any new work. False: the tab takes no more, and the work must be dropped. */

@@ -23,7 +23,8 @@ export function createLeaving(
   function decideClose(run: ChatRun): TabCloseDecision {
     const { restoreError, restoringRunId } = state.view();
     const failed = restoreError?.kind === 'run' && restoreError.runId === run.runId;
-    const draftOccupied = [state.draftOf(run).read(), ...state.drafts.leftOf(run)].some(hasOwnContent);
+    const drafts = [state.draftOf(run).read(), ...state.drafts.leftOf(run)];
+    const draftOccupied = drafts.some(hasOwnContent) || run.activity.fillsDraft > 0;
     return tabCloseDecision(
       { ...run, draftOccupied },
       {

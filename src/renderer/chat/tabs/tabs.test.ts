@@ -87,12 +87,16 @@ test('a new chat takes the blank tab; one with a draft stays', () => {
   expect(active()).not.toBe(run);
 });
 
-test('a new chat into which words are being dictated stays beside a conversation that is opened', async () => {
-  const { open, titles, active } = createWindow();
+test('a new chat into which words are being dictated stays beside others, and its closing asks until they have come', async () => {
+  const { tabs, open, titles, active } = createWindow();
   const dictation = Promise.withResolvers<void>();
-  void active()?.activity.holdPage(dictation.promise, true);
+  const run = active() as ChatRun;
+  void run.activity.holdPage(dictation.promise, true);
   await open('a');
-  expect(titles()).toEqual(['–', 'a']);
+  expect([titles(), tabs.decideClose(run).single]).toEqual([['–', 'a'], 'confirm']);
+  dictation.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tabs.decideClose(run).single).toBe('direct');
 });
 
 describe('opening a stored conversation', () => {
