@@ -21,6 +21,7 @@ afterAll(() => user.remove());
 
 const engine = (path: string) => join(user.home, 'ostrel-agent', path);
 const gateways = () => engineProcessesIn(user.home).filter(({ command }) => command.endsWith(' gateway'));
+const gatewayIsBack = () => expect.poll(() => gateways().length).toBe(1);
 
 /** A build whose engine has one more line in its server. */
 async function buildWith(ref: string, line: string): Promise<NodeJS.ProcessEnv> {
@@ -69,7 +70,8 @@ test('a backup brings a deleted conversation back, and a cut one changes nothing
   expect(await restore(`${archive}.cut`)).toMatchObject({ success: false, error: 'archive-unusable' });
   expect(await conversations()).toEqual([]);
   expect(await restore(archive)).toEqual({ success: true, agents: ['default'], failures: [] });
-  expect([await conversations(), gateways().length]).toEqual([[id], 1]);
+  expect(await conversations()).toEqual([id]);
+  await gatewayIsBack();
   await quit();
 });
 
@@ -77,7 +79,7 @@ test('an engine that does not start gives way to the old one, and the window say
   const { page, quit } = await user.start(await buildWith('v0.9.8', 'raise ImportError("broken on purpose")'));
   await page.getByRole('navigation').getByText('本地引擎启动失败，点此重试').waitFor();
   expect(await readFile(engine('ostrel_cli/web_server.py'), 'utf8')).not.toContain('on purpose');
-  expect(gateways()).toHaveLength(1);
+  await gatewayIsBack();
   await ask(page, 'Still there?');
   await quit();
 });
@@ -112,7 +114,7 @@ test('a new engine takes over from all that ran on the old one once that is idle
   expect(await page.evaluate(() => ostrelAPI.getEngineRef())).toBe('v0.9.9');
   expect([left.signalCode, stranger.signalCode]).toEqual(['SIGKILL', null]);
   expect((await listProcesses())?.map((row) => row.pid)).not.toContain(oldGateway?.pid);
-  expect(gateways()).toHaveLength(1);
+  await gatewayIsBack();
   const kept = (await readdir(user.home)).filter((name) => name.startsWith('ostrel-agent.'));
   expect(await Promise.all(kept.map((name) => readdir(join(user.home, name))))).toEqual([['notes.txt']]);
   await page.getByRole('navigation').getByText('Remember me').waitFor();
