@@ -39,7 +39,7 @@ export const settingsAccountEn = {
   logoutRelaunching: 'Signed out. Quorvel will restart…',
   restartRelaunching: 'Quorvel is restarting. Please wait…',
   endedWhileAtWork:
-    'The account service has ended your sign-in. You can finish what you are at first. Signing in again restarts Quorvel; after ten minutes without a key or a click it restarts by itself. Messengers and scheduled tasks on this computer stop then, until you have signed in.',
+    'The account service has ended your sign-in. You can finish what you are at first. Signing in again restarts Quorvel; after ten minutes without any input it restarts by itself. Messengers and scheduled tasks on this computer stop then, until you have signed in.',
   restartRequired: 'You are signed out, but an old process is still running. Restart Quorvel now.',
   logout: 'Sign out',
   logoutConfirmTitle: 'Log out?',
