@@ -15,8 +15,6 @@ const MAY_END = [
   'root-switch/retirement/parts.ts', // the account changes
   // It asks by itself.
   'boxes/controller/admission.ts',
-  // The main process's own server, for a proof.
-  'model-switch/local-switch.ts',
   // What they have started themselves.
   'chat-runs/transports/command-line.ts',
   'install/installer/run-install.ts',
@@ -30,6 +28,7 @@ const ENDS =
 /** Why this file of `src` may not name what it names; undefined when it may. */
 export function endFault(file: string, text: string): string | undefined {
   const found = ENDS.exec(text)?.[0];
+  if (!found && MAY_END.includes(file)) return 'ends no process any more: strike it out of scripts/imports/ends.ts';
   if (!file.startsWith('main/') || !found || OWNERS.test(file) || MAY_END.includes(file)) return;
   return `ends a process by ${found}: have it renewed once it is idle (main/engine-renewal), or list the file in scripts/imports/ends.ts`;
 }

@@ -26,14 +26,14 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
   const { endServer, endEverything, ...stop } = createDashboardStop(registry);
   const activity = createDashboardActivity(registry);
   const messages = createClosedDoor();
-  const isServerAtWork = createWorkQuestion(activity.isServerAtWork);
+  const mayServerWork = createWorkQuestion(activity.isServerAtWork);
   const { stopPrivateServersOnQuit, ...privateServers } = createPrivateServers(readyLimitMs);
   const start = createDashboardStart({
     registry,
     readyLimitMs,
     endServer,
     closing: () => closing !== undefined,
-    isServerAtWork,
+    mayServerWork,
     whileNoneIsSent: messages.whileClosed,
     prepareFirstSubmit,
     relayTokenArrived,
@@ -78,7 +78,7 @@ export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenA
     ...activity,
     /** For whoever would end them: neither ever rejects. */
     isDashboardAtWork: async (profile: string, sure?: boolean) =>
-      registry.isStarting(profile) || isServerAtWork(profile, sure),
+      registry.isStarting(profile) || mayServerWork(profile, sure),
     isPrivateServerAtWork: createWorkQuestion(
       async (profile) => (await privateServerClients.get(profile)?.hasObservedActivity()) === true,
     ),

@@ -42,8 +42,8 @@ import { findAtStart, servesRoute } from './route-needs.ts';
 export interface StartParts extends LaunchParts {
   /** True once the application ends: nothing may be started any more. */
   closing(): boolean;
-  /** Whether the profile's server is; one that doesn't say counts as such for a while. */
-  isServerAtWork(profile: string): Promise<boolean>;
+  /** Whether the profile’s server is at work; one that doesn’t say counts as such for a while. */
+  mayServerWork(profile: string): Promise<boolean>;
   /** Lets no message through to a server that is about to end. */
   whileNoneIsSent: ClosedDoor['whileClosed'];
   /** A start has got the token that was missing; gateways may still go without. */
@@ -150,9 +150,9 @@ export function createDashboardStart(parts: StartParts) {
       if (serves && !dashboardRuntimeIdentityNeedsRestart(wanted.runtimeIdentity, present.runtimeIdentity)) {
         return asItIs;
       }
-      if (await parts.isServerAtWork(key)) return serves ? asItIs : refused(SERVER_AT_WORK);
+      if (await parts.mayServerWork(key)) return serves ? asItIs : refused(SERVER_AT_WORK);
       const ended = await parts.whileNoneIsSent(async () => {
-        if ((await parts.isServerAtWork(key)) || !current()) return;
+        if ((await parts.mayServerWork(key)) || !current()) return;
         logRestart(key, present, wanted.runtimeIdentity, override);
         return parts.endServer(present);
       });

@@ -59,7 +59,7 @@ test('a sign-in doesn’t wait for a token service that keeps silent, and gatewa
   const signedIn = reprovisionAfterLogin();
   await vi.advanceTimersByTimeAsync(3000);
   vi.useRealTimers();
-  expect(await signedIn).toEqual({ switched: false, workersClean: true, gatewaysClean: true });
+  expect(await signedIn).toBe(false);
   expect(parts.renewGatewayWhenIdle).not.toHaveBeenCalled();
   arrival.resolve();
   await vi.waitFor(() => expect(parts.renewGatewayWhenIdle).toHaveBeenCalledWith('work'));

@@ -49,14 +49,14 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
   return {
     handTokenOn,
     /** A token that comes later than the form waits is there for the next engine start, and for the gateways. */
-    async reprovisionAfterLogin(): Promise<CleanFlags & { switched: boolean }> {
+    async reprovisionAfterLogin(): Promise<boolean> {
       parts.forgetTokens();
       const provisioned = provisionForAll();
       const handedOn = provisioned.then(handTokenOn);
       handedOn.catch((error) => console.error('[relay] no token after the sign-in:', error.message));
       const hasToken = await Promise.race([provisioned, sleep(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
       parts.setManagedLoginRequired(false);
-      return { switched: hasToken === true, workersClean: true, gatewaysClean: true };
+      return hasToken === true;
     },
     /** Also after an installation. Gateways of the last run may hold a token that was since replaced. */
     async provisionAtStart(): Promise<void> {

@@ -32,7 +32,7 @@ export interface KeeperParts extends ReplacementParts {
   rootUnavailable(): boolean;
   getMainWindow(): AppWindow | null | undefined;
   send: SendEvent;
-  /** Gives a new installation its first model and the relay's token. False when a process with older ones resisted. */
+  /** Gives a new installation its first model and the relay's token. */
   settleManagedModel?(): Promise<void>;
   /** Whether somebody works on the engine here, or is connected to another one for now. */
   isEngineNeeded(): Promise<boolean>;

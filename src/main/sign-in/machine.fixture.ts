@@ -89,7 +89,7 @@ export async function createMachine() {
     const signIn = (await import('./index.ts')).createSignInHandlers({
       exit,
       relayActive: () => false,
-      reprovisionAfterLogin: async () => ({ switched: false, ...CLEAN }),
+      reprovisionAfterLogin: async () => false,
       revertAfterLogout: async () => CLEAN,
       notifyChatReadinessInvalidated() {},
       notifyLoginEnded() {},

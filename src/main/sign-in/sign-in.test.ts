@@ -344,18 +344,9 @@ const onRelay: Partial<SignInParts> = {
   relayActive: () => true,
   async reprovisionAfterLogin() {
     const { provisionOnStartup } = await import('../cloud/index.ts');
-    const { ok } = await provisionOnStartup('default');
-    return { switched: ok, workersClean: true, gatewaysClean: true };
+    return (await provisionOnStartup('default')).ok;
   },
 };
-
-test('a login that leaves old processes behind is undone', async () => {
-  const { launch } = await createMachine();
-  const reprovisionAfterLogin = async () => ({ switched: true, workersClean: false, gatewaysClean: true });
-  const { signIn } = await launch({ parts: { relayActive: () => true, reprovisionAfterLogin } });
-  expect(await signIn(ANN)).toEqual({ ok: false, error: 'switch-runtime-not-clean', relaunching: true });
-  expect((await launch()).shows).toBe('guest');
-});
 
 test('a login whose installation can’t be bound stays, and gets binding and token later', async () => {
   const { launch, cloud } = await createMachine();

@@ -78,21 +78,19 @@ async function putToUse(
   token: string,
   isCurrent: () => boolean,
 ): Promise<AuthVerifyReply> {
-  const relayActive = parts.relayActive();
   const binding = bindInstall(token).then(({ ok, error }) => {
     if (!ok) console.warn('[auth] bind after login failed:', error);
   });
   holdProvisioningUntil(binding); // a token for an installation that isn't bound yet would end the login
-  const [{ switched, workersClean, gatewaysClean }] = await Promise.all([
+  const [switching] = await Promise.all([
     parts.reprovisionAfterLogin(),
     Promise.race([binding, sleep(BINDING_PATIENCE_MS, undefined, { ref: false })]),
   ]);
   const ending = loadSession() && !ended.isEnded() ? undefined : loginEnding();
   if (ending) return undo(parts, ending); // the service has refused it its token
   if (!isCurrent()) return refused('auth-superseded');
-  if (relayActive && !(workersClean && gatewaysClean)) return undo(parts, 'switch-runtime-not-clean');
   parts.notifyChatReadinessInvalidated();
-  return { ok: true, switching: switched };
+  return { ok: true, switching };
 }
 
 async function undo(parts: SignInParts, why: string): Promise<AuthVerifyReply> {

@@ -45,5 +45,5 @@ export type { TreeNode } from './tree-walk.ts';
 export { hasUnsaved, useUnsaved, useUnsavedForm } from './unsaved.ts';
 export { useConfirm } from './use-confirm.tsx';
 export { useLostFocus } from './use-lost-focus.ts';
-export { usePlainDigits, useRewritten } from './use-plain-digits.ts';
+export { usePlainDigits, useRewritten } from './use-rewritten.ts';
 export { walkWithArrows } from './walk.ts';

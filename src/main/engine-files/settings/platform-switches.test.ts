@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { MESSAGING_PLATFORM_CATALOG } from '../../../shared/messaging/catalog.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { editConfig } from './config-file.ts';
+import { isPlatformEnvKey } from './messenger-keys.ts';
 import { editPlatformSwitch, getPlatformEnabled } from './platform-switches.ts';
 
 const home = useTestHome();
@@ -41,4 +43,9 @@ test('the switch decides, else whether the platform is set up', () => {
   home.write('.env', 'SLACK_BOT_TOKEN=x\nTELEGRAM_BOT_TOKEN=x\nWEBHOOK_ENABLED=On\nWHATSAPP_ENABLED=false\n');
   const on = Object.entries(getPlatformEnabled()).flatMap(([id, enabled]) => (enabled ? [id] : []));
   expect(on).toEqual(['telegram', 'discord', 'webhook']);
+});
+
+test('each key of a messenger counts as one, or the copy of an agent would answer the same bot', () => {
+  const keys = MESSAGING_PLATFORM_CATALOG.flatMap(({ variables }) => variables.map(({ key }) => key));
+  expect(keys.filter((key) => !isPlatformEnvKey(key))).toEqual([]);
 });

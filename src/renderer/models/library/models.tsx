@@ -56,13 +56,13 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
     try {
       const successor = await deleteModel(row, rows, profile);
       // It may cost more, and messengers and schedules use it too.
-      if (successor) toast(t('modelChoice.done', { model: successor.model }), { id: 'model-not-deleted' });
+      if (successor) toast(t('modelChoice.done', { model: successor.model }), { id: 'model-deletion' });
       // Listed only for being the default.
-      else if (row.id === UNSAVED_DEFAULT_ID) toast(t('remote.ssh.defaultStays'), { id: 'model-not-deleted' });
+      else if (row.id === UNSAVED_DEFAULT_ID) toast(t('remote.ssh.defaultStays'), { id: 'model-deletion' });
       moveFocus(tools.current?.querySelector<HTMLElement>('input, button'), { preventScroll: true });
     } catch (error) {
       console.warn('[models] the model was not deleted', error);
-      toast(t('setup.saveFailed'), { id: 'model-not-deleted', tone: 'bad' });
+      toast(t('setup.saveFailed'), { id: 'model-deletion', tone: 'bad' });
     }
     await library.reload();
   }
