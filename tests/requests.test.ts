@@ -1,6 +1,6 @@
 import { cpSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
@@ -109,12 +109,20 @@ async function answerRequests(): Promise<string> {
 
 test('what the agent asks for is asked of the user, and a secret is in no file', async () => {
   expect(await answerRequests()).toContain('本机的 sudo');
+  const halfTyped = async (field: Locator) => {
+    await field.fill(SECRET);
+    await page.waitForTimeout(5000); // So long the browser waits before it stores a page's fields.
+    expect(filesWith(SECRET)).toEqual([]);
+    await field.fill('');
+  };
   await say('!secret');
   await button('拒绝').waitFor();
-  await page.getByRole('textbox', { name: '消息' }).filter({ visible: true }).fill(SECRET);
-  await page.waitForTimeout(5000); // So long the browser waits before it stores a page's fields.
-  expect(filesWith(SECRET)).toEqual([]);
+  await halfTyped(page.getByRole('textbox', { name: '消息' }).filter({ visible: true }));
   await say('/deny');
+  await rests();
+  await say('!clarify:open');
+  await halfTyped(page.getByRole('textbox', { name: 'What may it be?' }));
+  await button('跳过 —— 由 Quorvel 决定').click();
   await rests();
 });
 

@@ -33,7 +33,6 @@ export function DeletionFlow({ onCancel, onConfirm }: { onCancel(): void; onConf
       {last && (
         <Field label={text('deleteStep3Prompt')}>
           <Input
-            autoComplete="off"
             spellCheck={false}
             placeholder={text('deleteStep3Placeholder')}
             value={typed}

@@ -61,7 +61,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
       error={!isAboutName && error}
     >
       <Field label={t('agents.nameLabel')} help={t('agents.nameHelp')} error={wrongName}>
-        <Input {...field} placeholder={t('agents.namePlaceholder')} autoComplete="off" spellCheck={false} />
+        <Input {...field} placeholder={t('agents.namePlaceholder')} spellCheck={false} />
       </Field>
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the check is one. */}
       <label className="tick">

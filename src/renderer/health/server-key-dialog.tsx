@@ -42,7 +42,6 @@ export function ServerKeyDialog({ profile, onClose }: { profile: string; onClose
       <Field label={t('diagnose.apiKeyModal.label')} help={t('diagnose.apiKeyModal.hint')}>
         <InputGroup
           className="code"
-          autoComplete="off"
           spellCheck={false}
           placeholder={t('diagnose.apiKeyModal.placeholder')}
           value={key}

@@ -136,7 +136,6 @@ export function PairingApprovalModal({
         <Field label={t('gateway.pairing.codeLabel')}>
           <Input
             className="code"
-            autoComplete="off"
             value={code}
             readOnly={busy}
             placeholder={t('gateway.pairing.codePlaceholder')}

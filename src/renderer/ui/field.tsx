@@ -76,9 +76,9 @@ export function useFieldControl() {
 /** The dialog around is being sent, and closes with that: what is typed meanwhile would be lost. */
 export const SendingContext = createContext(false);
 
-/** The same for a control that is typed in. */
+/** The same for a control that is typed in. The browser would store what stands there, be it a password. */
 export function useTextControl() {
-  return { ...useFieldControl(), readOnly: useContext(SendingContext) };
+  return { ...useFieldControl(), autoComplete: 'off', readOnly: useContext(SendingContext) };
 }
 
 export function Input({ className, ...rest }: ComponentProps<'input'>) {

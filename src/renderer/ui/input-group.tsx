@@ -99,7 +99,6 @@ export function SecretInput({ className, end, ...rest }: SecretInputProps) {
 
   return (
     <InputGroup
-      autoComplete="off"
       spellCheck={false}
       {...rest}
       ref={field}

@@ -68,7 +68,6 @@ export function SuggestInput({ value, onChange, suggestions, onPick, onKeyDown, 
     <Popover.Root open={open} onOpenChange={() => setList(undefined)}>
       <Popover.Anchor ref={anchor}>
         <InputGroup
-          autoComplete="off"
           spellCheck={false}
           {...rest}
           role="combobox"

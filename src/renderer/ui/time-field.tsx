@@ -54,7 +54,6 @@ export function TimeField({ label, help, value, onChange }: TimeFieldProps) {
       <Input
         className="num"
         inputMode="numeric"
-        autoComplete="off"
         value={text}
         onChange={(event) => change(event.target.value)}
         onBlur={() => {

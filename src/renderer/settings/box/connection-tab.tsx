@@ -102,7 +102,6 @@ function AddressForm({ box }: { box: Box }) {
         <Input
           autoFocus
           dir="ltr"
-          autoComplete="off"
           placeholder="http://192.168.1.20:18500/downloads"
           value={address}
           onChange={(event) => setAddress(event.target.value)}
