@@ -63,8 +63,8 @@ export async function updateLocalPlatform(
   // On any other port the gateway would never be proved to be ours, and so never start again.
   const port = update.env?.API_SERVER_PORT;
   if (port && port !== String(getProfilePort(profile))) throw new Error('api-port-fixed');
-  const [before, after] = [platformWith(id, profile), platformWith(id, profile, update)];
-  const locksOut = isOn(before) && (!isOn(after) || putOutBy(update, before).length > 0);
+  const before = platformWith(id, profile);
+  const locksOut = isOn(before) && (!isOn(platformWith(id, profile, update)) || putOutBy(update, before).length > 0);
   if (locksOut && !endsWork && !isGatewayStartPending(profile) && (await isGatewayAtWork(profile)))
     throw new Error('gateway-at-work');
   await applyMessagingPlatformUpdate(id, update, {
@@ -83,10 +83,10 @@ export async function updateLocalPlatform(
   }
   void renewGatewayWhenIdle(profile);
   // Whoever switches one on, or completes its set-up, expects it to answer.
-  if (!isOn(before) && isOn(after)) wantGateway(profile);
+  if (!isOn(before) && isOn(platformWith(id, profile))) wantGateway(profile);
 }
 
-/** As it is, or as an update changes it. */
+/** As it is, or as an update leaves one that is on: setting up another one can switch it on. */
 function platformWith(id: string, profile: string, { env, enabled }: MessagingPlatformUpdate = {}) {
   const switches = getPlatformEnabled(profile);
   const { platforms } = buildMessagingPlatforms(
