@@ -129,6 +129,17 @@ test.each<['stop' | 'invalidate', string, string[]]>([
   expect([sent, drafted]).toEqual([[], left]);
 });
 
+test('what is said after a stop phrase, while that is recognised, is for nobody here', async () => {
+  const { mode, says, sent, drafted } = await talking();
+  const phrase = Promise.withResolvers<string>();
+  vi.spyOn(window.ostrelAPI, 'transcribeAudio').mockReturnValueOnce(phrase.promise);
+  await says('Stop.');
+  await says('Bob, have you heard?', 0);
+  phrase.resolve('Stop.');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([mode.state.get(), sent, drafted]).toEqual(['idle', [], []]);
+});
+
 /** Stretches of a level, a length in milliseconds and whether the application speaks. */
 test.each<[string, [number, number, boolean?][], string[]]>([
   [

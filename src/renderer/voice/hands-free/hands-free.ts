@@ -30,7 +30,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     send,
     speak: (reply) => playSpeechText(reply, { profile: host().account.profile, onError }),
     stopSpeaking: stopVoicePlayback,
-    onStopPhrase: stop,
+    onStopPhrase: invalidate,
   });
   const turn = createVoiceTurn(() => host().chat(), conversation.speakReply);
 
@@ -128,16 +128,18 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     turn.cancelPendingTurn();
   }
 
+  /** The user has said so, who talks to somebody else by now; or the chat is another user's, or gone. */
+  function invalidate(): void {
+    users.forget();
+    stop();
+  }
+
   return {
     state: conversation.state,
     start,
     /** What was said until now and isn't sent yet comes into the draft. */
     stop,
-    /** The chat is another user's, or gone. */
-    invalidate(): void {
-      users.forget();
-      stop();
-    },
+    invalidate,
     follow: turn.follow,
   };
 }
