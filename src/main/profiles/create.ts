@@ -9,7 +9,7 @@ import { withoutMessengers } from '../engine-files/index.ts';
 import { forgetGateway } from '../gateway/index.ts';
 import { pidIsAlive } from '../processes/index.ts';
 import { enginePaths, isValidProfileName, profileExists, profileHome, profilePaths } from '../profile-paths/index.ts';
-import { inYamlFile, openYaml, safeWriteFile, settledBytes, sharedText } from '../shared-files/index.ts';
+import { inYamlFile, isPipe, openYaml, safeWriteFile, settledBytes, sharedText } from '../shared-files/index.ts';
 
 /** No profile's name begins with a dot, so nobody takes such a folder for one. */
 const UNFINISHED = /^\.new-(\d+)-/;
@@ -30,12 +30,14 @@ export async function createProfile(
   if (cloneFrom && !(isValidProfileName(cloneFrom) && profileExists(cloneFrom))) {
     return profileRefused('profile-not-found');
   }
-  return create(name, cloneFrom, (folder) => {
+  const lacksKeys = Boolean(cloneFrom) && isPipe(profilePaths(cloneFrom).envFile);
+  const result = await create(name, cloneFrom, (folder) => {
     const files = cloneFrom ? clonedFiles(cloneFrom, name) : { 'config.yaml': '' };
     for (const [file, text] of Object.entries(files)) {
       safeWriteFile(join(folder, file), text || `# The ${file === '.env' ? 'keys' : 'settings'} of this profile.\n`);
     }
   });
+  return result.success && lacksKeys ? { ...result, lacksKeys } : result;
 }
 
 /** The same for a profile whose files `fill` puts into its folder, which is hidden until then. */
@@ -89,7 +91,7 @@ function recordBoxEntries(name: string, cloneFrom?: string | null): void {
   }
 }
 
-/** Without the gateway's port and the messengers' variables. */
+/** Without the gateway's port and the messengers' variables, and without what a secret manager keeps off the disk. */
 function clonedFiles(source: string, name: string): Record<string, string> {
   const { configFile, envFile } = profilePaths(source);
   const config = inYamlFile(configFile, () => {
@@ -99,7 +101,8 @@ function clonedFiles(source: string, name: string): Record<string, string> {
     if (proof) session.set('model.desktop_managed_default_proof', proof);
     return session.text();
   });
-  return { 'config.yaml': config, '.env': withoutMessengers(textOf(envFile)), ...clonedOwnership(source) };
+  const env = isPipe(envFile) ? '' : withoutMessengers(textOf(envFile));
+  return { 'config.yaml': config, '.env': env, ...clonedOwnership(source) };
 }
 
 function textOf(file: string): string {

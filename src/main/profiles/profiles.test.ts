@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { prepareProfileForStart, readEnv } from '../engine-files/index.ts';
@@ -33,6 +34,13 @@ test('a clone takes settings and keys, but nothing that two agents would share',
   expect(readdirSync(home.path('profiles/twin')).sort()).toEqual(['.env', 'config.yaml']);
   expect(home.read('profiles/twin/config.yaml')).toBe('# mine\nplatforms:\n  api_server:\n    extra:\n      host: h\n');
   expect(readEnv('twin')).toEqual({ GROQ_API_KEY: 'k' });
+});
+
+test.skipIf(process.platform === 'win32')('what a secret manager hands out is written into no clone', async () => {
+  home.write('config.yaml', '');
+  execFileSync('mkfifo', [home.path('.env')]);
+  expect(await createProfile('twin', 'default')).toEqual({ success: true, id: 'twin', lacksKeys: true });
+  expect(readEnv('twin')).toEqual({});
 });
 
 test.each([

@@ -28,7 +28,7 @@ export {
   removeIfUnchanged,
   type StagedFileChange,
 } from './writing/staged-change.ts';
-export { askPipe } from './writing/whole-file.ts';
+export { askPipe, isPipe } from './writing/whole-file.ts';
 export { isMapping, parseYaml, valueAt } from './yaml/document.ts';
 export { atPath, parseNodes, type YamlNode, type YamlPath } from './yaml/nodes.ts';
 export { renderBlock } from './yaml/render.ts';

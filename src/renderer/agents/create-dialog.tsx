@@ -3,7 +3,7 @@ import { PROFILE_NAME, type ProfileCreateResult, type ProfileSummary } from '../
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
-import { Check, Field, FormDialog, Input, Select, useRewritten } from '../ui/index.ts';
+import { Check, Field, FormDialog, Input, Select, toast, useRewritten } from '../ui/index.ts';
 import { explain } from './refusals.ts';
 
 interface CreateDialogProps {
@@ -43,6 +43,7 @@ export function CreateDialog({ open, profiles, activeProfile, onClose, onTried }
     ).catch((failure): ProfileCreateResult => ({ success: false, error: refusalOf(failure) }));
     if (result.success) onClose();
     else setRefusal(result.error ?? '');
+    if (result.success && result.lacksKeys) toast(t('agents.keysNotCloned', { name }), { durationMs: null });
     onTried();
   }
 

@@ -15,7 +15,8 @@ export interface ProfileSummary {
 }
 
 export type ProfileCreateResult =
-  | { success: true; id: string }
+  /** `lacksKeys`: a clone whose source gets its keys from a secret manager, of which no copy is written. */
+  | { success: true; id: string; lacksKeys?: true }
   /** "profile-name-invalid" or "-reserved", "profile-exists", "profile-not-found" for a clone's source, or a sentence. */
   | { success: false; error?: string };
 

@@ -69,7 +69,8 @@ async function readPatiently(file: string): Promise<Buffer> {
   }
 }
 
-function isPipe(file: string): boolean {
+/** Whether a secret manager hands out the file's text, which then stands on no disk. */
+export function isPipe(file: string): boolean {
   try {
     return statSync(file).isFIFO();
   } catch {

@@ -7,6 +7,8 @@ export const agentsEn = {
   nameLabel: 'Name',
   nameHelp: 'Up to 64 lowercase letters a–z, digits, - and _. Begin with a letter or a digit.',
   cloneConfig: 'Clone configuration and API keys',
+  keysNotCloned:
+    'The keys come from a secret manager, so no copy of them was made. Give {{name}} its own, or let the manager serve it too.',
   cloneFromLabel: 'Clone from',
   running: 'Running',
   off: 'Off',

@@ -7,6 +7,7 @@ export const agentsZh = {
   nameLabel: '名称',
   nameHelp: '只能使用小写字母 a–z、数字、- 和 _，以字母或数字开头，最多 64 个字符。',
   cloneConfig: '复制配置和 API 密钥',
+  keysNotCloned: '密钥由密钥管理程序提供，因此没有复制。请为 {{name}} 单独设置密钥，或让该程序也为它提供。',
   cloneFromLabel: '复制自',
   running: '运行中',
   off: '已关闭',
