@@ -97,6 +97,22 @@ test('a server saved earlier goes on with its key, shared or general, until it g
   expect(keys()).toEqual(['sk-one', 'no-key-required', 'shared', 'no-key-required', 'general']);
 });
 
+test.each<[string, object, string]>([
+  ['beside the default alone', {}, 'sk-beside'],
+  ['beside the default, where its own variable is empty', { key_env: 'GONE_KEY' }, 'sk-beside'],
+  ['in its own variable', { key_env: 'LAB_KEY' }, 'sk-lab'],
+])('a server whose key was written %s keeps it when its model is saved again', (_, written, key) => {
+  const baseUrl = urlOf('lab');
+  const model = { provider: 'custom:lab', default: 'm', base_url: baseUrl, api_key: 'sk-beside' };
+  home.write(
+    'config.yaml',
+    JSON.stringify({ model, custom_providers: [{ name: 'Lab', base_url: baseUrl, ...written }] }),
+  );
+  home.write('.env', 'LAB_KEY=sk-lab\nOPENAI_API_KEY=openai\n');
+  savePersonalProvider({ provider: 'custom:lab', baseUrl, model: 'm' }, 'default', ['default']);
+  expect(keyFor(baseUrl, 'default')).toBe(key);
+});
+
 const OLD = 'https://llm.old.invalid/v1';
 test.each<[string, string, string, [provider: string, key: string]]>([
   ['its general key, to another path', 'CUSTOM_API_KEY=mine', 'https://llm.old.invalid/v2', ['custom', 'general']],

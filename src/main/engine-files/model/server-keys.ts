@@ -26,16 +26,29 @@ export function rowWithKeyFor(
 ): ProviderRow | undefined {
   const { model, ...rest } = isMapping(config) ? config : {};
   const ofBox = managedProviderKeys(profile);
-  const rows = providerRows(rest).filter((row) => !ofBox.some((name) => isNamed(row, name)));
+  const beside = isMapping(model) && model.api_key ? model : undefined;
+  const hasVariable = ({ key_env: variable }: ProviderRow) =>
+    typeof variable === 'string' && variable !== '' && mayHaveValue(variable, profile);
+  /** The engine gives the default's server the key beside the default, if its row has none. */
+  const withKeyBeside = (row: unknown) =>
+    beside &&
+    isNamed(row, providerNameKey(String(beside.provider))) &&
+    isAt(row, String(beside.base_url)) &&
+    !row.api_key &&
+    !hasVariable(row)
+      ? { ...row, api_key: beside.api_key }
+      : row;
+  const rows = providerRows(rest)
+    .filter((row) => !ofBox.some((name) => isNamed(row, name)))
+    .map(withKeyBeside);
   // One without either was written by hand, for the general keys.
-  const hasKey = ({ api_key: written, key_env: variable }: ProviderRow) =>
-    written ? written !== NO_KEY : typeof variable !== 'string' || mayHaveValue(variable, profile);
+  const hasKey = (row: ProviderRow) => (row.api_key ? row.api_key !== NO_KEY : !row.key_env || hasVariable(row));
   const keyedAt = (address: string, all: readonly unknown[]) => all.filter((row) => isAt(row, address)).find(hasKey);
   const own = rows.filter((row) => isNamed(row, providerNameKey(provider)));
   const known = keyedAt(baseUrl, [...own, ...rows]);
   if (known || !formerUrl || !isSameHost(formerUrl, baseUrl)) return known;
   // The default's key may stand beside it, and would stay behind.
-  return keyedAt(formerUrl, isMapping(model) && model.api_key ? [...rows, model] : rows);
+  return keyedAt(formerUrl, beside ? [...rows, beside] : rows);
 }
 
 /** Where a typed key is kept. A server that moved within its host may still use the variable of its former name. */
