@@ -7,10 +7,10 @@ const PAST = '2020-01-06T08:00:00+00:00';
 const COMING = '2999-01-06T08:00:00+00:00';
 
 test('only what is overdue is planned anew; a job whose one time has passed stays paused and is named', async () => {
-  const job = (id: string, next_run_at: string, enabled = true) => ({ id, name: id, enabled, next_run_at });
+  const job = (id: string, next_run_at: string | number, enabled = true) => ({ id, name: id, enabled, next_run_at });
   let jobs = [
     job('weekly', PAST),
-    job('once', PAST),
+    job('once', Date.parse(PAST) / 1000),
     job('refused', PAST),
     job('later', COMING),
     job('off', PAST, false),

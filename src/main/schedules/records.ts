@@ -2,6 +2,12 @@ import type { CronDeliveryTarget, CronJob } from '../../shared/engine/schedules.
 import { fieldsOf, isRecord, textOf } from '../../shared/record.ts';
 
 const text = (value: unknown) => textOf(value) || null;
+/** Each engine has its own time value: a text, or the seconds or milliseconds since 1970. */
+function moment(value: unknown): string | null {
+  if (typeof value !== 'number') return text(value);
+  const date = new Date(value < 1e11 ? value * 1000 : value);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}
 const texts = (value: unknown) => [value || []].flat().map(String);
 
 /** A job of the engine's store or API; nothing for one without an id. */
@@ -18,8 +24,8 @@ function normalizeJob(record: unknown): CronJob | undefined {
     prompt: text(job.prompt) ?? '',
     state: job.state === 'paused' || !enabled ? 'paused' : job.state === 'completed' ? 'completed' : 'active',
     enabled,
-    next_run_at: text(job.next_run_at),
-    last_run_at: text(job.last_run_at),
+    next_run_at: moment(job.next_run_at),
+    last_run_at: moment(job.last_run_at),
     last_status: text(job.last_status),
     last_error: text(job.last_error),
     last_delivery_error: text(job.last_delivery_error),
