@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/record.ts';
 import { startBox } from '../../../../peers/box/server.ts';
@@ -143,6 +144,21 @@ describe('a box that is connected', () => {
     });
     expect([engine.restarts, afterSync.mock.calls.length]).toEqual([1, 1]);
     expect(await ask('intranet-disconnect', context(), 'B1')).toMatchObject({ ok: true });
+  });
+
+  test('is left alone after a cancel, also by what an earlier run had put off', async () => {
+    const box = await runningBox('B1', { skills: [sharedSkill('slow')] });
+    box.switches = { on: '/api/v1/skills/slow', trickle: true };
+    const { ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
+    box.skills.push(sharedSkill('slower'));
+    const waiting = ask('intranet-sync');
+    await expect.poll(() => box.requests.at(-1)?.path).toMatch(/slower/);
+    ask('intranet-cancel', context());
+    expect(await waiting).toMatchObject({ code: 'background-cancelled' });
+    const asked = box.requests.length;
+    await wait(2500); // a wish is taken up after two seconds
+    expect(box.requests).toHaveLength(asked);
   });
 
   test('keeps its shared skills in view, and to copy, whatever becomes of a later run', async () => {

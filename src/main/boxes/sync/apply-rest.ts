@@ -1,4 +1,5 @@
 import type { BoxMcpRow } from '../../../shared/boxes/snapshot.ts';
+import { endWithdrawn } from '../beside.ts';
 import { prepareSkillSync } from '../skills/prepare.ts';
 import { createSkillStore } from '../skills/store.ts';
 import { oddServers, parseMcp } from '../wire/mcp-servers.ts';
@@ -49,6 +50,7 @@ export async function applyRest(run: Run, read: ReadBox, before: ProfileState): 
   });
   try {
     if (!run.current()) return fail(run);
+    endWithdrawn(run.request.session.signal, run.putOff);
     run.failure = { code: 'background-apply-failed', parts: BACKGROUND_PARTS };
     const input = {
       hello: raw,

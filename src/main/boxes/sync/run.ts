@@ -5,7 +5,7 @@ import {
   FEATURE_SERVICES,
   type WithdrawalItem,
 } from '../../../shared/boxes/snapshot.ts';
-import { besideRun, type WaitFor } from '../beside.ts';
+import { besideRun, type WaitFor, type Work, whenOneIsReady } from '../beside.ts';
 import type { ModelOffer } from '../store/candidate.ts';
 import type { BoxSyncRequest, BoxSyncResult } from './types.ts';
 
@@ -26,7 +26,7 @@ export interface Run {
   /** The time limit, the session's end and the user's cancel. */
   signal: AbortSignal;
   /** What takes longer than the run waits for it. */
-  putOff: Promise<unknown>[];
+  putOff: Work[];
   current: () => boolean;
   /** What a failure at this moment is called, and which parts it is about. */
   failure: { code: string; parts: readonly BackgroundPart[] };
@@ -70,7 +70,7 @@ export function finish(
     ...(discoveredBoxes && { discoveredBoxes }),
     ...(isHeard && { withdrawals }),
     ...(offer && { offer }),
-    ...(putOff.length > 0 && { unfinished: Promise.race(putOff) }),
+    ...(putOff.length > 0 && { unfinished: whenOneIsReady(putOff) }),
   };
 }
 

@@ -82,10 +82,8 @@ export async function prepareServices(
       const onProgress = (stage: BoxMcpRow['stage']) => isWaiting && change([name], { stage });
       const request = { ...source, name, requires, package: published };
       const { current } = run.request;
-      const result = await waitFor(
-        JSON.stringify(request),
-        (signal) => prepareMcpPackage({ ...request, onProgress, signal, current }),
-        ({ status }) => status === 'failed', // else its cache is asked again
+      const result = await waitFor(JSON.stringify(request), (signal) =>
+        prepareMcpPackage({ ...request, onProgress, signal, current }),
       );
       return result ?? ({ status: 'late', code: 'mcp-package-late' } as const);
     }),

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { appendFileSync, chmodSync, linkSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Box, pythonService, type Switches, sharedSkill } from '../../../../peers/box/record.ts';
@@ -232,6 +233,32 @@ test('a package is waited for once, and no longer than until a cancel', async ()
   }
   expect(performance.now() - begun).toBeLessThan(15_000);
   expect(box.requests.filter(({ path }) => path.includes('mcp-packages'))).toHaveLength(2);
+});
+
+test('a package that is slow to check each time comes into force all the same', async () => {
+  const { box, root, write, sync, session } = await office({ services: [pythonService('kb')] });
+  const python = join(root, 'slow-python');
+  write('slow-python', '#!/bin/sh\nsleep 1.5\nexec /usr/bin/python3 "$@"\n');
+  chmodSync(python, 0o755);
+  const request = { address: box.address, patienceMs: 1000, pythonPath: python, session: session() };
+  const { unfinished } = await sync(request);
+  await unfinished;
+  expect((await sync(request)).snapshot?.mcpServers).toMatchObject([{ state: 'configured' }]);
+});
+
+test('what the box has withdrawn meanwhile keeps nothing new back', async () => {
+  const slow = ['a', 'b', 'c', 'd'].map((id) => sharedSkill(`slow-${id}`));
+  const { box, sync, session } = await office({
+    services: [],
+    skills: slow,
+    switches: { on: '/api/v1/skills/slow', trickle: true },
+  });
+  const request = { address: box.address, patienceMs: 1000, session: session() };
+  await sync(request);
+  box.skills.splice(0, 4, sharedSkill('new'));
+  const { unfinished } = await sync(request);
+  await Promise.race([unfinished, wait(3000)]);
+  expect((await sync(request)).snapshot?.skills).toMatchObject([{ id: 'new' }]);
 });
 
 test('a slow package that turns out to be no good is not fetched again and again', async () => {
