@@ -12,7 +12,8 @@ const MAY_END = [
   'app/quit-steps.ts',
   'messaging/local.ts', // somebody may no longer give orders
   'model-switch/credentials.ts', // the API's own key is another one
-  'root-switch/retirement/parts.ts', // the account changes
+  'root-switch/index.ts', // the account changes
+  'root-switch/retirement/parts.ts',
   // It asks by itself.
   'boxes/controller/admission.ts',
   // What they have started themselves.
@@ -23,7 +24,7 @@ const MAY_END = [
 ].map((file) => `main/${file}`);
 
 const ENDS =
-  /\b(?:stopGatewayAndWait(?:Result)?|stopGatewayForGood|queueGatewayStop|restartGateway|stopDashboard(?:AndKillWorkers)?|stopAllDashboards|stopPrivateServer|endProcessTrees)\b/;
+  /\b(?:stopGatewayAndWait(?:Result)?|stopGatewayForGood|queueGatewayStop|restartGateway|whenGatewaysGiveWay|stopDashboard(?:AndKillWorkers)?|stopAllDashboards|stopPrivateServer|endProcessTrees)\b/;
 
 /** Why this file of `src` may not name what it names; undefined when it may. */
 export function endFault(file: string, text: string): string | undefined {

@@ -20,10 +20,7 @@ const renewals = createRenewals({
   isAtWork: isGatewayAtWork,
   async renew(profile, isIdle) {
     // A start since the change has read it, and a later one will.
-    if (!outdatedGateways.has(profile) || !(await isGatewayRunning(profile))) {
-      retryGateway(profile); // what kept it from starting may be mended now
-      return 'renewed';
-    }
+    if (!outdatedGateways.has(profile) || !(await isGatewayRunning(profile))) return 'renewed';
     let wasIdle = true;
     async function stillWanted(): Promise<boolean> {
       wasIdle = (await isIdle()) && !isEnding;
@@ -45,6 +42,7 @@ export function endGatewayRenewals(): void {
 /** Puts a saved setting in force, if the profile has a gateway. What still waits when the application ends, its next run does. */
 export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResult> {
   outdatedGateways.add(profile);
+  retryGateway(profile);
   return isRemoteMode() ? 'waiting' : renewals.renewWhenIdle(profile);
 }
 

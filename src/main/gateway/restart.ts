@@ -5,6 +5,7 @@ import {
   type RuntimeTransitionLease,
 } from '../engine-state/index.ts';
 import { canSpawnGateway } from './command.ts';
+import { mayStartAny } from './keeper/may-start.ts';
 import { tellAwaiting, whenBack } from './keeper/wake.ts';
 import { endStrandedGateway } from './ownership/stranded.ts';
 import { isGatewayRunning } from './ownership/vacancy.ts';
@@ -72,8 +73,8 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
     const isHeld = () => (lease ? !ownsProfileRuntimeTransition(lease, profile) : isHeldByAnother(profile));
     if (isRemoteMode() || isHeld()) return false;
     run.availability.ensureInitialized();
-    const mayStart = () => canSpawnGateway() && gatewayWish(profile) !== 'stopped' && canNote();
-    if (!mayStart() || !(await stillWanted('stop')) || isHeld()) return false;
+    const mayReturn = () => canSpawnGateway() && gatewayWish(profile) !== 'stopped' && canNote();
+    if (!mayReturn() || !(lease || mayStartAny(run)) || !(await stillWanted('stop')) || isHeld()) return false;
 
     if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, { alone: true }))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');

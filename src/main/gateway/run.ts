@@ -80,8 +80,8 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     awaited: new Map<string, PromiseWithResolvers<boolean>>(),
     /** Since when this run knows a gateway to be up, which it hasn't ended itself. */
     upSince: new Map<string, number>(),
-    /** The application has ended, and its keeper with it. */
-    isLeft: false,
+    /** Whether the keeper is at work. */
+    isKept: false,
     /** Whether the system ends everything. */
     isShutDown: (): boolean => false,
     /** Windows: launchers of inherited gateways that were stopped, until they are seen gone. */

@@ -1,13 +1,7 @@
 /** The keeper: it alone brings back gateways that are to run and are down, whatever has ended them. */
-import { existsSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { accountTransitionBlocked, isRelaunchPending } from '../../accounts/index.ts';
-import {
-  backendUpdateGeneration,
-  isBackendUpdateInFlight,
-  isProfileRuntimeTransitioning,
-  isRemoteMode,
-} from '../../engine-state/index.ts';
+import { isRelaunchPending } from '../../accounts/index.ts';
+import { backendUpdateGeneration } from '../../engine-state/index.ts';
 import { profileExists } from '../../profile-paths/index.ts';
 import { gatewaySettings, isReserved } from '../ownership/owner.ts';
 import { isGatewayRunning, isGatewayWanted } from '../ownership/vacancy.ts';
@@ -18,6 +12,7 @@ import { type GatewayRun, messageOf } from '../run.ts';
 import { isStoppedElsewhere } from '../standing.ts';
 import { failedStart, startGatewayCandidateDetailed, startGatewayDetailed } from '../start/index.ts';
 import type { Duty } from './duties.ts';
+import { isHere, mayStart, mayStartAny } from './may-start.ts';
 import { tellAwaiting } from './wake.ts';
 
 const POLL_MS = 100;
@@ -28,29 +23,36 @@ const QUIT_PATIENCE_MS = 10_000;
 
 const now = () => performance.now();
 
-/** Also false once Quorvel's own program is gone: the package's removal ends the gateways, perhaps while Quorvel is open. */
-const isHere = () => !isRemoteMode() && existsSync(process.execPath);
-
-/** Of the root's locks only this one: a sign-out holds another while it waits for the gateways. */
-const mayStartAny = (run: GatewayRun) =>
-  run.restWanted === 0 && !run.isShutDown() && !accountTransitionBlocked() && !isBackendUpdateInFlight() && isHere();
-
-/** A restart that waits for the keeper isn't waited for in turn. */
-const mayStart = (run: GatewayRun, { profile }: Duty) =>
-  mayStartAny(run) &&
-  profileExists(profile) &&
-  !isProfileRuntimeTransitioning(profile) &&
-  (!run.gatewayRestartByProfile.has(profile) || run.awaited.has(profile));
-
-/** Once for each run of the application, and for as long as that lives. Never rejects. */
+/** Once for each run of the application, and for as long as that lives. `isShutDown` tells whether the system ends everything. */
 export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): Promise<void> {
   run.isShutDown = isShutDown;
-  void lookAgainAndAgain(run);
+  run.isKept = true;
+  // Side by side, since a start may hang.
+  await Promise.all([
+    untilLeft(
+      run,
+      () => lookIfDue(run),
+      (pause) => wait(pause, undefined, { ref: false }),
+    ),
+    untilLeft(run, createStarts(run), (pause) => restFor(run, pause)),
+  ]);
+}
+
+/** `turn` answers for how long there is nothing to do. */
+async function untilLeft(run: GatewayRun, turn: () => Promise<number>, rest: (pause: number) => Promise<void>) {
+  while (run.isKept) {
+    const pause = await turn().catch((error) => {
+      console.error('[gateway] the keeper was held up:', messageOf(error));
+      return AWAY_MS;
+    });
+    if (run.isKept && pause > 0) await rest(pause);
+  }
+}
+
+function createStarts(run: GatewayRun): () => Promise<number> {
   let engine = backendUpdateGeneration();
   const next = () => run.duties.due(now()).find((duty) => mayStart(run, duty));
-
-  /** Answers for how long there is nothing to do. */
-  async function turn(): Promise<number> {
+  return async () => {
     if (engine !== backendUpdateGeneration()) run.duties.hurry(now());
     engine = backendUpdateGeneration();
     const duty = next();
@@ -61,15 +63,7 @@ export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): 
       if (!mayStartAny(run) || !profileExists(profile)) tellAwaiting(run, profile, false);
     if (next()) return 0;
     return isHere() ? run.duties.pause(now()) : AWAY_MS;
-  }
-
-  while (!run.isLeft) {
-    const pause = await turn().catch((error) => {
-      console.error('[gateway] the keeper was held up:', messageOf(error));
-      return AWAY_MS;
-    });
-    if (!run.isLeft && pause > 0) await restFor(run, pause);
-  }
+  };
 }
 
 /** Until then, or until somebody calls. */
@@ -83,12 +77,10 @@ function restFor(run: GatewayRun, pause: number): Promise<void> {
   });
 }
 
-/** Beside the starts, of which one may hang. */
-async function lookAgainAndAgain(run: GatewayRun): Promise<void> {
-  while (!run.isLeft) {
-    if (mayStartAny(run)) await look(run);
-    await wait(Math.max(run.duties.untilLook(now()), HELD_MS), undefined, { ref: false });
-  }
+async function lookIfDue(run: GatewayRun): Promise<number> {
+  if (!mayStartAny(run)) return isHere() ? HELD_MS : AWAY_MS;
+  if (run.duties.untilLook(now()) === 0) await look(run);
+  return run.duties.untilLook(now());
 }
 
 async function look(run: GatewayRun): Promise<void> {
@@ -151,7 +143,8 @@ async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
  * by itself. In a root that is being left, or when the system ends everything, nothing is.
  */
 export async function leaveGateways(run: GatewayRun): Promise<void> {
-  run.isLeft = true;
+  if (!run.isKept) return; // as in a root that waits for its owner
+  run.isKept = false;
   run.keeperCalled();
   for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
   const left = isRelaunchPending() || run.isShutDown() ? whenGatewaysGiveWay(run) : startWhatIsDue(run);

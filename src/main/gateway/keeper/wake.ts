@@ -19,7 +19,7 @@ export function wantGateway(run: GatewayRun, profile: string): void {
   callKeeper(run, profile);
 }
 
-/** For one that couldn't be started: what kept it down may be mended now. */
+/** For one that couldn't be started, or hangs once more: what kept it down may be mended now. */
 export function retryGateway(run: GatewayRun, profile: string): void {
   run.duties.hurry(performance.now(), profile);
   run.keeperCalled();
