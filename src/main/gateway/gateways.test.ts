@@ -348,6 +348,15 @@ describe('stopping and restarting', () => {
     expect(running()).toHaveLength(1);
   });
 
+  test('a stop that waits for its turn while the keeper looks holds, also for one from a terminal', async () => {
+    await start();
+    change(OWNER, { settings: undefined });
+    nextRun();
+    expect(await gateways.stopGatewayForGood('work')).toBe(true);
+    await wait(500);
+    expect([running(), gatewayWish('work')]).toEqual([[], 'stopped']);
+  });
+
   test('where a full disk takes no note, a gateway isn’t ended for a restart, and a stop holds all the same', async () => {
     await start();
     const note = join(enginePaths.OSTREL_HOME, 'desktop-gateways.json');
@@ -357,6 +366,8 @@ describe('stopping and restarting', () => {
     expect(await gateways.stopGatewayForGood('work')).toBe(true);
     expect([await start(), running()]).toMatchObject([{ error: 'gateway-stopped' }, []]);
     rmSync(note, { recursive: true });
+    nextRun();
+    expect(readFileSync(note, 'utf8')).toContain('stopped');
     gateways.wantGateway('work');
     expect(await gateways.restartGateway('work')).toBe(true);
   });

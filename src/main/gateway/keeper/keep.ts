@@ -3,10 +3,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { backendUpdateGeneration } from '../../engine-state/index.ts';
 import { profileExists } from '../../profile-paths/index.ts';
+import { answersHealth, localApiUrl } from '../api-address.ts';
 import { gatewaySettings, isReserved } from '../ownership/owner.ts';
 import { isGatewayRunning, isGatewayWanted } from '../ownership/vacancy.ts';
+import { getProfilePort } from '../ports.ts';
 import { isStartPending, listLocalGatewayProfiles, whenGatewaysGiveWay } from '../profiles.ts';
-import { gatewayWish, noteWish } from '../records/notes.ts';
+import { gatewayWish, noteWish, writeWhatIsLeft } from '../records/notes.ts';
 import { queueGatewayStop } from '../restart.ts';
 import { type GatewayRun, messageOf } from '../run.ts';
 import { isStoppedElsewhere } from '../standing.ts';
@@ -84,11 +86,14 @@ async function lookIfDue(run: GatewayRun): Promise<number> {
 }
 
 async function look(run: GatewayRun): Promise<void> {
+  writeWhatIsLeft();
+  // A folder that was deleted from a terminal would keep the starts awake.
+  for (const { profile } of run.duties.due(now())) if (!profileExists(profile)) run.duties.forget(profile);
   const down: string[] = [];
   for (const profile of listLocalGatewayProfiles(run, false, () => {})) {
     try {
       if (isStartPending(run, profile)) continue;
-      if (gatewayWish(profile) === 'stopped') await settleStop(run, profile);
+      if (gatewayWish(profile) === 'stopped') void settleStop(run, profile);
       else if (await isDown(run, profile)) down.push(profile);
     } catch (error) {
       console.warn('[gateway] not looked at:', profile, messageOf(error));
@@ -100,6 +105,8 @@ async function look(run: GatewayRun): Promise<void> {
 
 async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
   if (!(await isGatewayWanted(run, profile))) return false;
+  // Some systems need a program of their own, each time, to look at a process.
+  if (run.upSince.has(profile) && (await answersHealth(localApiUrl(getProfilePort(profile))))) return false;
   if (!(await isGatewayRunning(run, profile))) return !isStoppedElsewhere(run, profile);
   if (!run.upSince.has(profile)) run.upSince.set(profile, Date.now());
   return false;
@@ -108,9 +115,9 @@ async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
 /** One that runs all the same: a run was killed before it had ended it, or somebody else has started another one. */
 async function settleStop(run: GatewayRun, profile: string): Promise<void> {
   if (!(await isGatewayRunning(run, profile))) return;
-  if (gatewaySettings(profile))
-    void queueGatewayStop(run, profile); // perhaps behind a restart that waits for the keeper
-  else noteWish(profile, undefined);
+  if (gatewaySettings(profile)) return void queueGatewayStop(run, profile); // perhaps behind a restart that waits for the keeper
+  await run.gatewayRestartQueueTail; // its user's stop may wait there
+  if (gatewayWish(profile) === 'stopped' && (await isGatewayRunning(run, profile))) noteWish(profile, undefined);
 }
 
 async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
@@ -145,6 +152,7 @@ async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
 export async function leaveGateways(run: GatewayRun): Promise<void> {
   if (!run.isKept) return; // as in a root that waits for its owner
   run.isKept = false;
+  writeWhatIsLeft();
   run.keeperCalled();
   for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
   const left = isRelaunchPending() || run.isShutDown() ? whenGatewaysGiveWay(run) : startWhatIsDue(run);
@@ -158,7 +166,7 @@ async function startWhatIsDue(run: GatewayRun): Promise<void> {
 
 async function startAndLeave(run: GatewayRun, duty: Duty): Promise<void> {
   while (!mayStart(run, duty)) {
-    if (!isHere()) return;
+    if (!isHere() || !profileExists(duty.profile)) return;
     await wait(POLL_MS);
   }
   await run.inTurn(duty.profile, async () => {

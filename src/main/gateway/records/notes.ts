@@ -65,7 +65,7 @@ function write(notes: Notes): boolean {
     for (const [name] of FORMER_LISTS) removeWhenFree(join(enginePaths.OSTREL_HOME, name));
     return true;
   } catch (error) {
-    console.warn('[gateway] what is to become of the gateways is not on the disk:', error);
+    if (!unwritten) console.warn('[gateway] what is to become of the gateways is not on the disk:', error);
     unwritten = { file, notes };
     return false;
   }
@@ -80,6 +80,11 @@ function note(profile: string, change: GatewayNote): void {
 
 /** A full disk takes no note, and no gateway could be started on it. */
 export const canNote = (): boolean => write(read());
+
+/** Once the disk has room again, the next run is to know it, too. */
+export function writeWhatIsLeft(): void {
+  if (unwritten) write(read());
+}
 
 export const gatewayWish = (profile: string): GatewayWish | undefined => read()[profile]?.wish;
 
