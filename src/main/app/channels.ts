@@ -128,6 +128,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       reprovisionAfterLogin: renewal.reprovisionAfterLogin,
       revertAfterLogout: renewal.revertAfterLogout,
       migrateCatalogScope: migrateLocalCatalogSessionScope,
+      keepDrafts: drafts.close,
       notifyChatReadinessInvalidated: readinessChanged,
       notifyLoginEnded: () => void send('relay-managed-login-required-changed', managedLoginRequired()),
       isServerAtWork: dashboards.isServerAtWork,

@@ -1,6 +1,5 @@
 import type { Events, SendEvent } from '../../bridge/index.ts';
-import { alignRoute, rawRelayEnv, refreshAndReconcileWithdrawnDefaultModel } from '../cloud/index.ts';
-import { getModelConfig } from '../engine-files/index.ts';
+import { rawRelayEnv, realignRoute, refreshAndReconcileWithdrawnDefaultModel } from '../cloud/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { ensureManagedModel } from '../model-library/index.ts';
 import { getActiveProfileNameSync } from '../profile-paths/index.ts';
@@ -32,7 +31,7 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
     beforeWindow(stages: StageLog): void {
       settleDefaultModel(stages).catch((error) => console.warn('[model-default] not settled:', error.message));
       restoreShippedModels();
-      alignActiveRoute();
+      realignRoute(getActiveProfileNameSync()); // a key of the user's own must not go to the relay
     },
     provision,
     watchToken: () => renewal.watchRelayToken(() => void send('chat-readiness-invalidated')),
@@ -47,16 +46,6 @@ export function createManagedModels(renewal: EngineRenewal, send: SendEvent) {
       send('chat-readiness-invalidated');
     },
   };
-}
-
-/** A key of the user's own must not go to the relay. */
-function alignActiveRoute(): void {
-  try {
-    const profile = getActiveProfileNameSync();
-    if (getModelConfig(profile).baseUrl) alignRoute(profile);
-  } catch (error) {
-    console.warn('[relay] the route was not aligned:', (error as Error).message);
-  }
 }
 
 function restoreShippedModels(): void {

@@ -45,7 +45,7 @@ export {
   provisionOnStartup,
   replaceRelayToken,
 } from './provisioning/pass.ts';
-export { alignRoute, alignRouteIfPossible, leaveRelayIfDue } from './provisioning/route.ts';
+export { alignRouteIfPossible, leaveRelayIfDue, realignRoute } from './provisioning/route.ts';
 export {
   forgetGivenRelayToken,
   forgetRelayToken,

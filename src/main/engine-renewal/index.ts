@@ -4,7 +4,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { TokenReplacement } from '../../shared/models/token-replacement.ts';
 import { loadSession } from '../accounts/index.ts';
 import {
-  alignRouteIfPossible,
   deleteSavedRelayToken,
   forgetRelayToken,
   gatewayNeedsRelayRestart,
@@ -16,6 +15,7 @@ import {
   managedRelayEnv,
   provisionOnStartup,
   RELAY_TOKEN_PLACEHOLDER,
+  realignRoute,
   replaceRelayToken,
   setManagedLoginRequired,
   settingsNow,
@@ -97,7 +97,7 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
       const { ok, isSilent = false, routeMoved, org } = await provisionOnStartup(profile);
       isServiceSilent = isSilent;
       // What takes one agent off the relay, or back, mostly goes for all, and messengers wait for nobody to open theirs.
-      const others = org ? [] : listLocalGatewayProfiles().filter((it) => it !== profile && alignRouteIfPossible(it));
+      const others = org ? [] : listLocalGatewayProfiles().filter((it) => it !== profile && realignRoute(it));
       await Promise.all([...(routeMoved ? [profile] : []), ...others].map(renewProfileWhenIdle));
       return ok;
     } catch (error) {
@@ -167,13 +167,13 @@ export function createEngineRenewal(dashboards: Dashboards, isCarryingTurn = (_p
     followSettings,
     gatewayStarted: replacePlaceholder,
     replaceRefusedToken,
-    /** For as long as the application runs. `provided` hears when there is a token again, or a relay. */
+    /** For as long as the application runs. `provided` hears when there is a token again. */
     async watchRelayToken(provided: () => void): Promise<never> {
       const look = createTokenWatch({
         isRelayBack,
         isTokenWanted: () => isSignedIn() && agentsOnRelay().length > 0,
         heldToken: getRelayToken,
-        provision: () => login.provisionAgain().then(provided),
+        provision: async () => (await login.provisionAgain()) && provided(),
         gatewaysOnRelay: async () => (await runningGatewayProfiles()).filter(isOnRelay),
         isTokenTaken: isRelayTokenTaken,
         replaceToken: replaceRelayToken,

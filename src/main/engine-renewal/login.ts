@@ -65,8 +65,10 @@ export function createLoginRenewal(parts: LoginRenewalParts) {
       if (!parts.isServiceSilent()) await handTokenOn();
     },
     /** After a failure. Whoever has a token goes on with it until there is another one. */
-    async provisionAgain(): Promise<void> {
-      if (await provisionForAll()) await handTokenOn();
+    async provisionAgain(): Promise<boolean> {
+      const hasToken = await provisionForAll();
+      if (hasToken) await handTokenOn();
+      return hasToken;
     },
     /** For a profile whose model or key has put it on the relay. */
     async provisionAfterChange(profile: string): Promise<void> {

@@ -91,6 +91,7 @@ export async function createMachine() {
       relayActive: () => false,
       reprovisionAfterLogin: async () => false,
       revertAfterLogout: async () => CLEAN,
+      keepDrafts() {},
       notifyChatReadinessInvalidated() {},
       notifyLoginEnded() {},
       ...work,

@@ -10,6 +10,8 @@ export interface SignInParts {
   revertAfterLogout(): Promise<CleanFlags>;
   /** A login has learnt its account: what was cached under its token is that account's. */
   migrateCatalogScope?(from: string, to: string): unknown;
+  /** The login is gone: what was typed is kept for its return, even if this process ends now. */
+  keepDrafts(): void;
   notifyChatReadinessInvalidated(): void;
   /** The service had ended the login some time ago, and nobody in the window has asked for its end. */
   notifyLoginEnded(): void;

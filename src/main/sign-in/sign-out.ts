@@ -71,6 +71,7 @@ export async function signOut(parts: SignInParts, ended: Pick<EndedLogin, 'isEnd
   const token = loadSession();
   const wasEnded = ended.isEnded();
   if (!forgetLogin()) return { ok: false, error: 'session-persist-failed' };
+  parts.keepDrafts();
   if (!wasEnded) forgetLoginEnding(); // else the form after the restart says why it is there
   if (token) await Promise.race([logout(token), sleep(SERVICE_PATIENCE_MS, undefined, { ref: false })]);
   const error = overtaken(undefined);

@@ -69,14 +69,17 @@ export function alignRoute(profile: string): boolean {
 }
 
 /** The same where nobody can mend a file that can't be read or written: the profile goes on with the route it has. */
-export function alignRouteIfPossible(profile: string): boolean {
+export function alignRouteIfPossible(profile: string, mayChoose = true): boolean {
   try {
-    return alignRoute(profile);
+    return (mayChoose || getModelConfig(profile).baseUrl !== '') && alignRoute(profile);
   } catch (error) {
     console.warn('[relay] the route was not aligned:', (error as Error).message);
     return false;
   }
 }
+
+/** For an agent that nobody has just opened: its model is taken off the relay, or back, but none is chosen for it. */
+export const realignRoute = (profile: string): boolean => alignRouteIfPossible(profile, false);
 
 /** Before an engine starts: it must not find a key of the user's own beside the relay's address. Never throws. */
 export function leaveRelayIfDue(profile: string): void {
