@@ -38,7 +38,7 @@ export {
 export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model/model-config.ts';
 export { isPlainHttpUrl, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
-export { NO_KEY, rowWithKeyFor } from './model/server-keys.ts';
+export { keepKeyWithServer, NO_KEY, rowWithKeyFor } from './model/server-keys.ts';
 export { hasOwnKey, nameForServer } from './model/server-names.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';

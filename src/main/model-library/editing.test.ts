@@ -56,6 +56,13 @@ test.each<[string, object, object, string]>([
   expect(Object.keys(readEnv())).toEqual(['MINE']);
 });
 
+test('a server whose key stands beside the default alone is listed with it', () => {
+  const model = { provider: 'custom:mine', default: 'm', base_url: AT, api_key: 'sk' };
+  home.write('config.yaml', JSON.stringify({ model, custom_providers: [{ name: 'Mine', base_url: AT, model: 'm' }] }));
+  nameServersAtFirstStart(['default']);
+  expect(listModels()).toMatchObject([{ name: 'Mine', provider: 'custom:mine' }]);
+});
+
 test('a damaged library lists as empty, and is not seeded', () => {
   home.write('models.json', '[{');
   expect(listModels()).toEqual([]);

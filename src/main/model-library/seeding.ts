@@ -9,6 +9,7 @@ import {
   editConfig,
   getSecret,
   hasOwnKey,
+  keepKeyWithServer,
   NO_KEY,
   readConfigDocument,
   readEnv,
@@ -116,8 +117,8 @@ function nameServersWithKey(profile: string): void {
       ? { path, provider: `custom:${providerNameKey(textOf(row.name))}` }
       : [];
   });
-  if (plain.length === 0) return;
   editConfig(profile, (document) => {
+    keepKeyWithServer(document);
     for (const { path, provider } of plain) document.set([...path, 'provider'], provider);
   });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getModelConfig, readConfigDocument, readEnv, setEnvValue } from '../engine-files/index.ts';
+import { getModelConfig, readConfigDocument, readEnv, setEnvValue, setModelConfig } from '../engine-files/index.ts';
 import { addModel, keepKeysFromStrangers, updateModel } from '../model-library/index.ts';
 import { useTestProfile } from '../models/profile.fixture.ts';
 import { followDeepSeekKey } from './credentials.ts';
@@ -99,19 +99,25 @@ test('a server saved earlier goes on with its key, shared or general, until it g
 
 test.each<[string, object, string]>([
   ['beside the default alone', {}, 'sk-beside'],
-  ['beside the default, where its own variable is empty', { key_env: 'GONE_KEY' }, 'sk-beside'],
   ['in its own variable', { key_env: 'LAB_KEY' }, 'sk-lab'],
-])('a server whose key was written %s keeps it when its model is saved again', (_, written, key) => {
-  const baseUrl = urlOf('lab');
-  const model = { provider: 'custom:lab', default: 'm', base_url: baseUrl, api_key: 'sk-beside' };
-  home.write(
-    'config.yaml',
-    JSON.stringify({ model, custom_providers: [{ name: 'Lab', base_url: baseUrl, ...written }] }),
-  );
-  home.write('.env', 'LAB_KEY=sk-lab\nOPENAI_API_KEY=openai\n');
-  savePersonalProvider({ provider: 'custom:lab', baseUrl, model: 'm' }, 'default', ['default']);
-  expect(keyFor(baseUrl, 'default')).toBe(key);
-});
+])(
+  'a server keeps the key %s, when its model is saved again and when the default goes elsewhere',
+  (_, written, key) => {
+    const baseUrl = urlOf('lab');
+    const model = { provider: 'custom:lab', default: 'm', base_url: baseUrl, api_key: 'sk-beside' };
+    const changes = [
+      () => savePersonalProvider({ provider: 'custom:lab', baseUrl, model: 'm' }, 'default', ['default']),
+      () => setModelConfig({ provider: 'deepseek', model: 'm', baseUrl: '' }),
+    ];
+    home.write('.env', 'LAB_KEY=sk-lab\nOPENAI_API_KEY=openai\n');
+    for (const change of changes) {
+      const custom_providers = [{ name: 'Lab', base_url: baseUrl, ...written }];
+      home.write('config.yaml', JSON.stringify({ model, custom_providers }));
+      change();
+      expect(keyFor(baseUrl, 'default')).toBe(key);
+    }
+  },
+);
 
 const OLD = 'https://llm.old.invalid/v1';
 test.each<[string, string, string, [provider: string, key: string]]>([

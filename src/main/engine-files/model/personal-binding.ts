@@ -19,7 +19,7 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
-import { mayHaveValue, NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
+import { keepKeyWithServer, mayHaveValue, NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
 import { isAt, isNamed, nameForServer, type ProviderRow } from './server-names.ts';
 
 /** A change of the profile's `config.yaml` that is still to be published. */
@@ -51,6 +51,7 @@ export function planPersonalBinding(
 
   const before = settledBytes(configFile);
   const config = inYamlFile(configFile, () => openYaml(before ? sharedText(before, configFile) : ''));
+  keepKeyWithServer(config);
   const rows = config.get('custom_providers') ?? [];
   if (!Array.isArray(rows)) throw refusedChange('providersNoList');
 

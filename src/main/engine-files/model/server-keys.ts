@@ -3,7 +3,7 @@ import type { RoutedServer } from '../../../shared/models/model-change.ts';
 import { isSameHost } from '../../../shared/models/model-route.ts';
 import { personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { managedProviderKeys } from '../../box-manifest/index.ts';
-import { isMapping } from '../../shared-files/index.ts';
+import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { certainSecretMap } from '../keys/command-secrets.ts';
 import { getSecret } from '../keys/secrets.ts';
 import { isAt, isNamed, type ProviderRow, providerRows } from './server-names.ts';
@@ -26,29 +26,28 @@ export function rowWithKeyFor(
 ): ProviderRow | undefined {
   const { model, ...rest } = isMapping(config) ? config : {};
   const ofBox = managedProviderKeys(profile);
-  const beside = isMapping(model) && model.api_key ? model : undefined;
-  const hasVariable = ({ key_env: variable }: ProviderRow) =>
-    typeof variable === 'string' && variable !== '' && mayHaveValue(variable, profile);
-  /** The engine gives the default's server the key beside the default, if its row has none. */
-  const withKeyBeside = (row: unknown) =>
-    beside &&
-    isNamed(row, providerNameKey(String(beside.provider))) &&
-    isAt(row, String(beside.base_url)) &&
-    !row.api_key &&
-    !hasVariable(row)
-      ? { ...row, api_key: beside.api_key }
-      : row;
-  const rows = providerRows(rest)
-    .filter((row) => !ofBox.some((name) => isNamed(row, name)))
-    .map(withKeyBeside);
+  const rows = providerRows(rest).filter((row) => !ofBox.some((name) => isNamed(row, name)));
   // One without either was written by hand, for the general keys.
-  const hasKey = (row: ProviderRow) => (row.api_key ? row.api_key !== NO_KEY : !row.key_env || hasVariable(row));
+  const hasKey = ({ api_key: written, key_env: variable }: ProviderRow) =>
+    written ? written !== NO_KEY : typeof variable !== 'string' || !variable || mayHaveValue(variable, profile);
   const keyedAt = (address: string, all: readonly unknown[]) => all.filter((row) => isAt(row, address)).find(hasKey);
   const own = rows.filter((row) => isNamed(row, providerNameKey(provider)));
   const known = keyedAt(baseUrl, [...own, ...rows]);
   if (known || !formerUrl || !isSameHost(formerUrl, baseUrl)) return known;
   // The default's key may stand beside it, and would stay behind.
-  return keyedAt(formerUrl, beside ? [...rows, beside] : rows);
+  return keyedAt(formerUrl, isMapping(model) && model.api_key ? [...rows, model] : rows);
+}
+
+/** A key beside the default goes with it. Its server may be chosen again, and nobody else may have a copy. */
+export function keepKeyWithServer(config: YamlSession): void {
+  const model = config.get('model');
+  const rows = config.get('custom_providers');
+  if (!isMapping(model) || !model.api_key || !Array.isArray(rows)) return;
+  const index = rows.findIndex(
+    (row) => isNamed(row, providerNameKey(String(model.provider))) && isAt(row, String(model.base_url)),
+  );
+  const { api_key: key, key_env: variable } = rows[index] ?? {};
+  if (index >= 0 && !key && !variable) config.set(['custom_providers', index, 'api_key'], model.api_key);
 }
 
 /** Where a typed key is kept. A server that moved within its host may still use the variable of its former name. */

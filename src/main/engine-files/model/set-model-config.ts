@@ -13,6 +13,7 @@ import { readEnv } from '../settings/env-file.ts';
 import type { EnvValues } from '../settings/env-text.ts';
 import { contextLookupEndpoint, providerContextRouteKey } from './context-endpoint.ts';
 import { reconcileLibraryDefaultWindow, reconcileProviderContextWindows } from './context-windows.ts';
+import { keepKeyWithServer } from './server-keys.ts';
 
 /** What is left out stays as it is, or goes when it belonged to the old route; null or an empty text takes it away. */
 export interface NewModelConfig extends Omit<ModelRoute, 'apiMode'> {
@@ -62,6 +63,7 @@ export function editModelRoute(config: YamlSession, route: NewModelConfig, env: 
     (old.base_url ?? '') === effectiveUrl &&
     old.api_mode === mode;
 
+  if (!isSameServer) keepKeyWithServer(config);
   const keepsWindow = contextLength === undefined && isSameWindow;
   setModelFields(config, {
     provider,
