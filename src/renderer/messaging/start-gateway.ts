@@ -30,7 +30,7 @@ function startFailureText({ code, error = '', logPath }: GatewayStartResult, t: 
 export const downText = (failure: GatewayStartResult, t: Translate): string =>
   failure.error === 'gateway-stopped-elsewhere'
     ? t('gateway.stoppedElsewhere')
-    : joined(startFailureText(failure, t), t('gateway.triedAgain'));
+    : joined(t('gateway.triedAgain'), startFailureText(failure, t));
 
 /** Answers what went wrong and what to do about it; nothing when the gateway runs. */
 export function startGateway(profile: string, t: Translate): Promise<string> {

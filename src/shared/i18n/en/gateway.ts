@@ -45,7 +45,7 @@ export const gatewayEn = {
   restartFailed: 'Gateway restart failed. Check gateway-stderr.log for details.',
   startFailed: 'Gateway could not be started.',
   stopFailed: 'Gateway could not be stopped.',
-  triedAgain: 'Quorvel keeps trying.',
+  triedAgain: 'Quorvel keeps trying to start the gateway.',
   stoppedElsewhere: 'The gateway was stopped outside Quorvel. It starts again when Quorvel is opened next.',
   startExited: 'Gateway was started, but it stopped again before it became ready.',
   cause: {

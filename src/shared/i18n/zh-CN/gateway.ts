@@ -46,7 +46,7 @@ export const gatewayZh = {
   restartFailed: '网关重启失败，详情请查看 gateway-stderr.log。',
   startFailed: '无法启动网关。',
   stopFailed: '无法停止网关。',
-  triedAgain: 'Quorvel 会继续尝试启动。',
+  triedAgain: 'Quorvel 会继续尝试启动网关。',
   stoppedElsewhere: '网关在 Quorvel 之外被停止，下次打开 Quorvel 时会重新启动。',
   startExited: '网关已启动，但在就绪前又停止了。',
   cause: {
