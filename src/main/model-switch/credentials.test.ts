@@ -135,6 +135,14 @@ test.each<[string, string, string, [provider: string, key: string]]>([
   expect([provider, provider === 'custom' ? 'general' : keyFor(baseUrl, 'default')]).toEqual(expected);
 });
 
+test('an address that other programs read as another host’s takes no key along', () => {
+  const route = { provider: 'custom', model: 'm', baseUrl: OLD };
+  home.write('.env', 'CUSTOM_API_KEY=mine');
+  addModel({ name: 'Old', ...route }, 'default');
+  const baseUrl = 'https://llm.old.invalid\\@elsewhere.invalid/v1';
+  expect(() => savePersonalProvider({ ...route, baseUrl, formerUrl: OLD }, 'default', ['default'])).toThrow();
+});
+
 test('a server that another agent’s file names without any key goes on there with the general ones', () => {
   const lab = 'http://192.168.1.5/v1';
   for (const profile of ['', 'profiles/work/'])

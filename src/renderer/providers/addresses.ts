@@ -1,3 +1,4 @@
+import { parseEndpoint } from '../../shared/models/endpoint.ts';
 import { explicitManagedProviderSlot } from '../../shared/models/managed-route.ts';
 import {
   envKeyForCustomProvider,
@@ -68,6 +69,6 @@ export function vendorKeyVariable(provider: string, local: boolean): string {
 
 /** What a provider can be bound to: HTTP, and no password in it. */
 export function isServerAddress(text: string): boolean {
-  const url = URL.parse(text.trim());
+  const url = parseEndpoint(text);
   return url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password;
 }

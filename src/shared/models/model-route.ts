@@ -74,7 +74,7 @@ export function isSameEndpoint(one: unknown, other: unknown): boolean {
 
 /** Whether a key for the one may go to the other: they differ in their path only, and not by the loss of encryption. */
 export function isSameHost(one: string | undefined, other: string): boolean {
-  const [from, to] = [URL.parse(one?.trim() ?? ''), URL.parse(other.trim())];
+  const [from, to] = [parseEndpoint(one ?? ''), parseEndpoint(other)];
   return from !== null && from.host === to?.host && (to.protocol === 'https:' || from.protocol === to.protocol);
 }
 
