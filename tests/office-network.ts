@@ -1,7 +1,7 @@
 /** A network that is nobody's: a desk and its boxes in two namespaces, joined by a cable. Nothing leads out of it. */
 import { type ChildProcessWithoutNullStreams, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { connect, createServer, type Server } from 'node:net';
+import { connect, createServer, type NetConnectOpts, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream';
@@ -17,11 +17,11 @@ type Words = [program: string, words: string[]];
 /** A socket in a file can be reached from every network. */
 const DOOR = `import { connect, createServer } from 'node:net';
 import { pipeline } from 'node:stream';
-const [file, port] = process.argv.slice(1);
+const [from, to] = process.argv.slice(1).map((it) => JSON.parse(it));
 createServer((caller) => {
-  const server = connect(Number(port), '127.0.0.1');
+  const server = connect(to);
   pipeline(caller, server, caller, () => {});
-}).listen(file, () => console.log(file));
+}).listen(from, () => console.log('open'));
 process.stdin.resume().on('end', () => process.exit());`;
 
 /** The desk is 10.77.0.10; boxes take other addresses of 10.77.0.0/24. */
@@ -51,6 +51,18 @@ export async function createOfficeNetwork() {
   configure(rack, 'link set lo up', 'link set rack up');
   configure(desk, 'address add 10.77.0.10/24 dev desk', 'link set desk up', 'route add default dev desk');
 
+  const door = (side: { pid?: number }, from: object, to: object) =>
+    begin(
+      inside(side, process.execPath, '--input-type=module', '-e', DOOR, ...[from, to].map((it) => JSON.stringify(it))),
+    );
+  async function openHere(from: object, to: NetConnectOpts): Promise<void> {
+    const server = createServer((caller) => pipeline(caller, connect(to), caller, () => {}));
+    await once(server.listen(from), 'listening');
+    doors.push(server);
+  }
+  const host = '127.0.0.1';
+  let deskAddress = 10;
+
   return {
     /** The command line that runs these words at the desk. */
     atDesk: (...words: string[]) => inside(desk, ...words),
@@ -58,11 +70,22 @@ export async function createOfficeNetwork() {
     startAtDesk: (...words: string[]) => begin(inside(desk, ...words)),
     /** Leads from this port here to the same one at the desk. */
     async openDoor(port: number): Promise<void> {
-      const file = join(tmpdir(), `quorvel-desk-${process.pid}-${port}`);
-      await begin(inside(desk, process.execPath, '--input-type=module', '-e', DOOR, file, String(port)));
-      const door = createServer((caller) => pipeline(caller, connect(file), caller, () => {}));
-      await once(door.listen(port, '127.0.0.1'), 'listening');
-      doors.push(door);
+      const path = join(tmpdir(), `quorvel-desk-${process.pid}-${port}`);
+      await door(desk, { path }, { port, host });
+      await openHere({ port, host }, { path });
+    },
+    /** Leads from this port of 10.77.0.2 to a server here. */
+    async openFarDoor(port: number, server: { port: number; host: string }): Promise<void> {
+      const path = join(tmpdir(), `quorvel-rack-${process.pid}-${port}`);
+      configure(rack, 'address replace 10.77.0.2/24 dev rack');
+      await openHere({ path }, server);
+      await door(rack, { port, host: '10.77.0.2' }, { path });
+    },
+    /** As with a computer that is carried elsewhere: what was connected hears nothing any more, and is not told so. */
+    moveDesk(): void {
+      const before = deskAddress++;
+      configure(desk, `address del 10.77.0.${before}/24 dev desk`, `address add 10.77.0.${deskAddress}/24 dev desk`);
+      configure(desk, 'route replace default dev desk');
     },
     async startBox(address: string, serial: string) {
       configure(rack, `address replace ${address}/24 dev rack`);

@@ -1,18 +1,20 @@
 /** The way of the application's own requests to the network. */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
+import { networkInterfaces } from 'node:os';
 import { isExcepted } from '../../shared/engine/proxy-exceptions.ts';
 import { environmentFinisher, withProxy } from '../engine-files/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
 
 // Over a long line a new connection costs as much as the request itself.
 const KEPT = { keepAlive: true, keepAliveMsecs: 5000, timeout: 60_000 };
-/** After such a silence they may be dead: the computer has slept, or came to another network. */
+/** After such a silence they may be dead, as when the computer has slept. So they are when its own address is another. */
 const SILENCE_MS = 10_000;
 
 let inForce: { proxyEnv: NodeJS.ProcessEnv; undo(): void } | undefined;
 const keptAgents = new Map<string, HttpAgent>();
 const heardAt = new WeakMap<HttpAgent, number>();
+let addresses = '';
 
 /**
  * An agent for the same proxy as `fetch`, unless that is SOCKS: Node's agents don't speak it, and go directly.
@@ -23,6 +25,9 @@ export function agentFor({ protocol, hostname }: URL, { kept = false } = {}): Ht
   const isDirect = isExcepted(hostname, exceptions());
   const proxyEnv = isDirect ? undefined : inForce?.proxyEnv;
   if (!kept) return new Agent({ proxyEnv });
+  const own = Object.values(networkInterfaces()).flatMap((found) => found?.map(({ address }) => address));
+  if (addresses !== own.join()) keptAgents.clear();
+  addresses = own.join();
   const way = `${protocol} ${isDirect}`;
   const known = keptAgents.get(way);
   if (known && Date.now() - (heardAt.get(known) ?? 0) < SILENCE_MS) return known;

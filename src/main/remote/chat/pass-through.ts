@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, request as openHttp, type Server } from 'node:http';
 import { request as openHttps } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { dashboardWsUrl } from '../../dashboard/index.ts';
 import { agentFor } from '../../network/index.ts';
@@ -10,6 +11,8 @@ import { agentFor } from '../../network/index.ts';
 const HANDSHAKE_MS = 15_000;
 /** A line that was cut without a word is noticed by TCP's own probes, which begin after this silence. */
 const PROBE_AFTER_MS = 5000;
+/** In another network this computer has another address, and nothing comes to the old one any more. */
+const ADDRESS_CHECK_MS = 2000;
 
 /** The engine's own server, and the key that it wants. */
 export interface FarSocket {
@@ -114,6 +117,7 @@ function join(
     engine.setTimeout(0).setNoDelay().setKeepAlive(true, PROBE_AFTER_MS);
     engine.on('error', () => {}); // Its "close" follows.
     engine.on('close', () => page.end(() => page.destroy()));
+    leaveWithAddress(engine, page);
     page.on('close', () => engine.destroy());
     if (page.destroyed) return void engine.destroy();
     accepted.add(page);
@@ -122,6 +126,24 @@ function join(
     engine.write(head);
     engine.pipe(page).pipe(engine);
   });
+}
+
+/**
+ * Ends a connection whose own address has gone: before more is sent there, and else once it isn't just the moment in which
+ * a network is joined again.
+ */
+function leaveWithAddress(engine: Socket, page: Duplex): void {
+  const { localAddress = '' } = engine;
+  const isGone = () =>
+    !Object.values(networkInterfaces()).some((own) => own?.some((it) => localAddress.includes(it.address)));
+  if (isGone()) return; // The system names it otherwise.
+  let wasGone = false;
+  const check = setInterval(() => {
+    if (wasGone && isGone()) engine.destroy();
+    wasGone = isGone();
+  }, ADDRESS_CHECK_MS).unref();
+  engine.on('close', () => clearInterval(check));
+  page.on('data', () => void (isGone() && engine.destroy()));
 }
 
 function switchingProtocols({ headers }: IncomingMessage): string {

@@ -9,7 +9,7 @@ const ASK_EVERY_MS = 15_000;
  * After this long a line to another machine may have died without a word: this computer has slept, or came to another
  * network. The system's own probes notice it a quarter of a minute later, and not at all once something has left.
  */
-const SILENCE_MS = 5000;
+const SILENCE_MS = 2000;
 const PATIENCE_MS = 4000;
 
 /** A client for a new prompt, which would be lost on a dead line. While the engine works, `watchLine` looks after that. */
