@@ -360,12 +360,15 @@ describe('stopping and restarting', () => {
   test('where a full disk takes no note, a gateway isn’t ended for a restart, and a stop holds all the same', async () => {
     await start();
     const note = join(enginePaths.OSTREL_HOME, 'desktop-gateways.json');
+    rmSync(note);
     mkdirSync(join(note, 'in-the-way'), { recursive: true });
     nextRun();
     expect([await gateways.restartGateway('work'), running().length]).toEqual([false, 1]);
     expect(await gateways.stopGatewayForGood('work')).toBe(true);
     expect([await start(), running()]).toMatchObject([{ error: 'gateway-stopped' }, []]);
+    expect(await gateways.startGatewayDetailed('default')).toMatchObject({ error: 'data-folder-unwritable' });
     rmSync(note, { recursive: true });
+    writeFileSync(note, '{}', { mode: 0o400 });
     nextRun();
     expect(readFileSync(note, 'utf8')).toContain('stopped');
     gateways.wantGateway('work');

@@ -15,6 +15,7 @@ const CAUSES: Record<string, string> = {
   'pid-reused': 'records',
   'home-mismatch': 'records',
   'profile-mismatch': 'records',
+  'data-folder-unwritable': 'unwritable',
 };
 
 function startFailureText({ code, error = '', logPath }: GatewayStartResult, t: Translate): string {

@@ -86,7 +86,7 @@ async function lookIfDue(run: GatewayRun): Promise<number> {
 }
 
 async function look(run: GatewayRun): Promise<void> {
-  writeWhatIsLeft();
+  if (writeWhatIsLeft()) run.duties.hurry(now());
   // A folder that was deleted from a terminal would keep the starts awake.
   for (const { profile } of run.duties.due(now())) if (!profileExists(profile)) run.duties.forget(profile);
   const down: string[] = [];

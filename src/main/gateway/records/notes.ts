@@ -2,11 +2,12 @@
  * What is to become of each gateway, which no process tells: one record in the data root, since gateways outlive a run of the
  * application. Nobody notes there that one was ended.
  */
+import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
 import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
 import { fieldsOf, listOf } from '../../../shared/record.ts';
 import { enginePaths, isValidProfileName, profileExists } from '../../profile-paths/index.ts';
-import { parseJson, safeWriteFile } from '../../shared-files/index.ts';
+import { isReadOnly, parseJson, safeWriteFile } from '../../shared-files/index.ts';
 
 /** "stopped" is the user's word alone, and only the user takes it back. */
 type GatewayWish = 'wanted' | 'stopped';
@@ -60,6 +61,7 @@ function formerNotes(): Notes {
 function write(notes: Notes): boolean {
   const file = notesFile();
   try {
+    if (isReadOnly(file)) chmodSync(file, 0o600); // nobody else has a use for it
     safeWriteFile(file, JSON.stringify(notes));
     unwritten = undefined;
     for (const [name] of FORMER_LISTS) removeWhenFree(join(enginePaths.OSTREL_HOME, name));
@@ -81,10 +83,8 @@ function note(profile: string, change: GatewayNote): void {
 /** A full disk takes no note, and no gateway could be started on it. */
 export const canNote = (): boolean => write(read());
 
-/** Once the disk has room again, the next run is to know it, too. */
-export function writeWhatIsLeft(): void {
-  if (unwritten) write(read());
-}
+/** The next run is to know it, too. True when the disk had no room until now. */
+export const writeWhatIsLeft = (): boolean => unwritten !== undefined && write(read());
 
 export const gatewayWish = (profile: string): GatewayWish | undefined => read()[profile]?.wish;
 

@@ -21,7 +21,7 @@ import {
 } from '../ownership/owner.ts';
 import { isGatewayRunning, prepareGatewayVacancy } from '../ownership/vacancy.ts';
 import { getProfilePort } from '../ports.ts';
-import { gatewayWish, outdatedGateways } from '../records/notes.ts';
+import { canNote, gatewayWish, outdatedGateways } from '../records/notes.ts';
 import { NOT_STARTED_YET } from '../records/owner-sidecar.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
 import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
@@ -71,6 +71,7 @@ export async function startGatewayCandidateDetailed(
   if (!canSpawnGateway()) return failedStart(getGatewaySpawnError() ?? '');
   // Preparing writes into the profile's home, and would bring a deleted profile back.
   if (!profileExists(profile)) return failedStart('profile-not-found');
+  if (!canNote()) return failedStart('data-folder-unwritable');
   const code = await whyNoVacancy(run, profile);
   if (code) {
     const running = code === 'port-owner-mismatch';

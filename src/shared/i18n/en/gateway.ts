@@ -53,6 +53,7 @@ export const gatewayEn = {
     otherQuorvel: 'Another Quorvel is running. Quit that one, then try again.',
     silent: 'It runs, but doesn’t answer. Restart it.',
     tryAgain: 'The engine is busy. Try again in a moment.',
+    unwritable: 'Nothing can be stored in its data folder. Check that the disk has room and can be written.',
     records:
       'Its records don’t match what is running. If no gateway runs, delete gateway.pid and gateway.desktop-owner.json in the profile’s folder.',
   },

@@ -54,6 +54,7 @@ export const gatewayZh = {
     otherQuorvel: '另一个 Quorvel 正在运行，退出它后再试。',
     silent: '网关在运行，但没有响应，请重启网关。',
     tryAgain: '引擎正忙，请稍后再试。',
+    unwritable: '无法写入数据文件夹，请检查磁盘是否有剩余空间、是否可写。',
     records:
       '网关记录与实际进程不符。如果没有网关在运行，请删除档案目录中的 gateway.pid 和 gateway.desktop-owner.json。',
   },
