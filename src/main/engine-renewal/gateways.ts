@@ -27,7 +27,7 @@ const renewals = createRenewals({
       return wasIdle;
     }
     if (await restartGateway(profile, { stillWanted })) return 'renewed';
-    if (!wasIdle || isProfileRuntimeTransitioning(profile)) return 'busy';
+    if (!wasIdle || isProfileRuntimeTransitioning(profile) || (await isGatewayAtWork(profile))) return 'busy';
     return (await isGatewayWanted(profile)) ? 'failed' : 'renewed'; // its user has stopped it meanwhile
   },
   pollMs: POLL_MS,

@@ -29,7 +29,10 @@ function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
 interface RestartTerms {
   /** Of whoever is changing the profile's engine, and restarts its gateway meanwhile: the keeper waits for them. */
   lease?: RuntimeTransitionLease | null;
-  /** Asked just before the end of the gateway that runs, and under a lease once more before the start. */
+  /**
+   * For a restart that nobody has asked for, which leaves a gateway at work. Asked just before the end of the one that runs,
+   * and under a lease once more before the start.
+   */
   stillWanted?(half: 'stop' | 'start'): boolean | Promise<boolean>;
 }
 
@@ -76,7 +79,8 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
     const mayReturn = () => canSpawnGateway() && gatewayWish(profile) !== 'stopped' && canNote();
     if (!mayReturn() || !(lease || mayStartAny(run)) || !(await stillWanted('stop')) || isHeld()) return false;
 
-    if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, { alone: true }))) {
+    const options = { alone: true, unlessAtWork: stillWanted !== ALWAYS };
+    if (!(await stopGatewayAndWait(run, profile, STOP_TIMEOUT_MS, POLL_MS, options))) {
       logGatewayError(profile, 'Native restart failed: gateway did not stop before restart');
       return false;
     }

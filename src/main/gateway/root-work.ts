@@ -1,7 +1,7 @@
 import { isRemoteMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
-import { readApiGatewayActivity } from './api-activity.ts';
-import { bearer, getApiAuthHeaders, getApiUrl, localApiUrl } from './api-address.ts';
+import { getApiUrl, localApiUrl } from './api-address.ts';
+import { askGatewayActivity } from './ask-activity.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
 import { claimGatewayOwnership, hasGatewayRecords, isGatewayRunning } from './ownership/vacancy.ts';
 import { getExistingProfilePort } from './ports.ts';
@@ -70,15 +70,7 @@ async function isAtWork(
   };
   const before = await prove();
   const address = localApiUrl(port);
-  const ask = (headers: Record<string, string>) =>
-    readApiGatewayActivity(address, headers, before.pid, fetch, repliesOnly);
-  const apiKey = run.gatewayProcesses.get(profile)?.apiKey;
-  const busy = await ask(apiKey === undefined ? getApiAuthHeaders(profile) : bearer(apiKey)).catch(async (error) => {
-    // One that an earlier run left may have another key than the settings by now.
-    const itsKey = apiKey === undefined && (await run.probe.getVariable(before.pid, 'API_SERVER_KEY'));
-    if (!itsKey) throw error;
-    return ask(bearer(itsKey));
-  });
+  const busy = await askGatewayActivity(run, profile, address, before.pid, repliesOnly);
   const isSame = (await prove()).raw === before.raw && getApiUrl(profile, { readOnly: true }) === address;
   if (!isSame || isPending()) throw new Error('replaced meanwhile');
   return busy;

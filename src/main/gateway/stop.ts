@@ -4,6 +4,7 @@ import type { GatewayOwnershipCode } from '../../shared/engine/gateway.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
 import { endProcessTrees } from '../processes/index.ts';
 import { answersHealth, localApiUrl } from './api-address.ts';
+import { askGatewayActivity } from './ask-activity.ts';
 import { callKeeper } from './keeper/wake.ts';
 import { candidateMatchesGateway } from './ownership/candidate.ts';
 import { inspectGatewayOwnership } from './ownership/inspect.ts';
@@ -35,6 +36,8 @@ interface GatewayStopOptions {
   forInstall?: boolean;
   /** Leaves the private server as it is. */
   alone?: boolean;
+  /** Leaves a gateway that has begun to work: asked once more right before the signal, since the proofs take their time. */
+  unlessAtWork?: boolean;
   /** Also while an engine elsewhere is connected. */
   inAnyMode?: boolean;
   onResult?(result: GatewayStopResult): void;
@@ -139,14 +142,21 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
 
   const started = [child?.proc, server?.proc].filter(isChildProcessAlive).map(({ pid }) => pid);
   const all = [...new Set([...started, ...(ownership?.pid ? [ownership.pid] : [])])];
+  let isAtWork = false;
+  async function stillMeant(pid: number): Promise<boolean> {
+    const isGateway = pid === ownership?.pid || pid === child?.proc.pid;
+    if (stop.unlessAtWork && ownership?.pid && isGateway)
+      isAtWork = await askGatewayActivity(run, profile, localApiUrl(port), ownership.pid).catch(() => false); // it hangs
+    return !isAtWork;
+  }
   run.availability.invalidateApiCacheFor(profile);
   run.upSince.delete(profile);
   const { clean } = await endProcessTrees(
     () => (isPair ? started : all), // the launcher's tree holds the gateway
     () => client?.stop(),
-    { verify: all, maxWaitMs: timeoutMs, pollMs: Math.min(pollMs, 100) },
+    { verify: all, maxWaitMs: timeoutMs, pollMs: Math.min(pollMs, 100), stillMeant },
   );
-  if (!clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
+  if (isAtWork || !clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
 
   if (server && run.privateServerByProfile.get(profile) === server) run.privateServerByProfile.delete(profile);
   if (client && run.privateServerClients.get(profile) === client) run.privateServerClients.delete(profile);

@@ -141,7 +141,9 @@ export async function restartRuntime(it: Activation, expected: string): Promise<
       if (half === 'stop') isNeeded = await isGatewayAtWork(profile);
       return !isNeeded && current();
     }
-    if (hasGateway && !(await restartGateway(profile, { lease: fence, stillWanted })) && !isNeeded) return 'failed';
+    const isRestarted = !hasGateway || (await restartGateway(profile, { lease: fence, stillWanted }));
+    isNeeded ||= !isRestarted && (await isGatewayAtWork(profile));
+    if (!isRestarted && !isNeeded) return 'failed';
     if (hasDashboard && current()) {
       const { running, connection } = await dashboards.startDashboard(profile, undefined, fence, current);
       if (!running || !connection) return 'failed';
