@@ -140,7 +140,7 @@ describe.each(['', 'otherwise'])('with an engine that settles what is open %s', 
     await open('approve');
     await page.getByRole('button', { name: '批准' }).click();
     await sees('The folder is gone.');
-    await open('Other');
+    await open('Help me');
     await expect.poll(() => field().inputValue()).toBe('Waiting');
     await sees('Other !slow:90');
     const dieAgain = async () => {

@@ -45,7 +45,7 @@ class OtherRecord(Record):
     def __init__(self, session):
         super().__init__(session)
         self.prompt = None
-        self.said = ""
+        self.said: list[str] = []
         self.calls: tuple[int, list[dict]] = 0, []  # the last row, if it holds calls
 
     def _add(self, role: str, content: str, **columns) -> int:
@@ -62,12 +62,12 @@ class OtherRecord(Record):
             super().ask(prompt)
 
     def interject(self, text: str) -> None:
-        self.said = text
+        self.said.append(text)
 
     def heed(self, text: str) -> None:
-        if self.said:
-            self._add("user", text)
-        self.said = ""
+        said, self.said = self.said, []
+        for words in said:
+            self._add("user", words)
 
     def call(self, text: str, reasoning: str, function: dict) -> None:
         row, calls = self.calls
@@ -79,5 +79,5 @@ class OtherRecord(Record):
             self.calls = row, [function]
 
     def result(self, call: dict, content: str) -> None:
-        said, self.said = self.said, ""
-        super().result(call, f"{content}\n\n[The user says meanwhile]\n{said}" if said else content)
+        said, self.said = self.said, []
+        super().result(call, "\n".join([content, "", "[The user says meanwhile]", *said]) if said else content)

@@ -1,7 +1,7 @@
 import type { ChatChoices } from '../../../shared/chat/open-tab.ts';
 import type { KeptMessage, MessagePlace } from '../../../shared/chat/sent-message.ts';
 import { type DraftBinding, hasContent, putInFront, type Returned, takeOut, withoutReturned } from '../drafts/index.ts';
-import type { ChatAttachment, ChatTurn } from '../rows/index.ts';
+import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
 import { type Fate, fateOf, type Traces } from './fate.ts';
 import { keepMessage, releaseMessages } from './handing-over.ts';
 import { findLost } from './lost-messages.ts';
@@ -54,6 +54,7 @@ export function createOutbox(runId: string, place: () => Place) {
   /** The last question that was read from the store, and which words the engine has taken since, how often. */
   let lastRead = 0;
   const takenSince = new Map<string, number>();
+  let onAdopted = () => {};
 
   function messageOf(
     id: string,
@@ -258,6 +259,21 @@ export function createOutbox(runId: string, place: () => Place) {
         kept.set(id, message);
         write(id, message);
       }
+      if (left === 'in-doubt') onAdopted();
+    },
+
+    /** Calls back when an earlier page's messages are in doubt here. */
+    whenAdopted(listener: () => void): void {
+      onAdopted = listener;
+    },
+
+    /** Those that no page shows yet, each as a turn whose end nobody heard. */
+    takeUnseen(): { sending: Sending; turn: ChatTurn }[] {
+      return messagesOf(where('in-doubt')).flatMap((message) => {
+        if (message.turn || message.hasLeft !== 'alone') return [];
+        message.turn = { ...createTurn('user'), status: 'failed', inDoubt: true, sentAt: message.sentAt };
+        return [{ sending: message, turn: message.turn }];
+      });
     },
 
     /** The message that this prompt was made of stands in a field again. Gives its words, and the field that they are from. */
@@ -302,7 +318,7 @@ export function createOutbox(runId: string, place: () => Place) {
     /** Whether nothing that is in doubt can still arrive once the engine rests: no line was lost under it, or only a page. */
     endsWithTurn(isHere: boolean): boolean {
       const open = messagesOf(where(...OPEN));
-      return open.length > 0 && open.every((message) => fateOf(message) === 'stopped' || (isHere && !message.turn));
+      return open.length > 0 && open.every((it) => fateOf(it) === 'stopped' || (isHere && it.sentTo !== undefined));
     },
     /** Whether what came back may still turn up in the conversation that it was sent to. */
     hasReturned: (): boolean =>

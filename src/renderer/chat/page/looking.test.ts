@@ -10,8 +10,8 @@ import { createPageStore } from './state.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A message that left just before the line was lost. What the store says of it is the test's. */
-function loseMessage(end: Partial<ChatTurn> = { status: 'failed', inDoubt: true }) {
+/** A message that left just before the line was lost, or its page. What the store says of it is the test's. */
+function loseMessage(end: Partial<ChatTurn> | 'page' = { status: 'failed', inDoubt: true }) {
   const line = { isReadable: true, isAtRest: true, isAway: false, questions: [] as string[] };
   stubApi({
     keepMessage: () => {},
@@ -26,10 +26,17 @@ function loseMessage(end: Partial<ChatTurn> = { status: 'failed', inDoubt: true 
   const draft = new DraftRuntime().bindRun('r', 'default');
   const outbox = createOutbox('r', () => ({ profile: 'default', sessionId: 's', draft }));
   const turn = createTurn('user');
-  outbox.keep('m', { text: 'Hello', attachments: [] });
-  outbox.carry('m', turn);
-  Object.assign(turn, end);
-  const transcript = createTranscript([{ id: turn.userId, role: 'user', content: 'Hello', turnId: turn.turnId }]);
+  const message = { text: 'Hello', attachments: [] };
+  if (end === 'page') {
+    const sent = { id: 'm', runId: 'r', profile: 'default', sessionId: 's', sentAt: 1, hasLeft: 'alone' as const };
+    outbox.adopt([{ ...sent, ...message }], 'in-doubt');
+  } else {
+    outbox.keep('m', message);
+    outbox.carry('m', turn);
+    Object.assign(turn, end);
+  }
+  const row = { id: turn.userId, role: 'user' as const, content: 'Hello', turnId: turn.turnId };
+  const transcript = createTranscript(end === 'page' ? [] : [row]);
   const catchUp = vi.fn(async () => {});
   const look = createLooking({
     ...{ outbox, transcript, store: createPageStore('s'), tell: () => {} },
@@ -56,8 +63,11 @@ test('it comes back only once the store was really read, the engine rests and th
   expect(stands()).toEqual(['Hello', 0]);
 });
 
-test('what a stop took out of the engine’s queue comes back as soon as the engine rests', async () => {
-  const { line, stands, after } = loseMessage({ status: 'interrupted' });
+test.each<[string, Partial<ChatTurn> | 'page']>([
+  ['a stop took out of the engine’s queue', { status: 'interrupted' }],
+  ['an earlier page sent is shown, and', 'page'],
+])('what %s comes back as soon as the engine rests', async (_, end) => {
+  const { line, stands, after } = loseMessage(end);
   line.isAtRest = false;
   await after(3);
   expect(stands()).toEqual(['', 1]);

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
-import type { Outbox } from '../outbox/index.ts';
+import type { Outbox, Sending } from '../outbox/index.ts';
 import { type ChatMessage, historyIdOf, isBubbleMessage, isSaidAs } from '../rows/index.ts';
 import { type DashboardChatTransport, LOOK_AFTER_MS, type Transcript } from '../transport/index.ts';
 import type { PageStore } from './state.ts';
@@ -61,8 +61,22 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
     tell(t('errors.cameBack'));
   }
 
+  /** Some engines store a question only when they have answered it. Nobody must think that it is to be asked again. */
+  function showUnseen(): void {
+    for (const { sending, turn } of outbox.takeUnseen()) {
+      const { text, prompt, attachments } = sending;
+      const row = {
+        ...{ id: turn.userId, role: 'user' as const, content: text, turnId: turn.turnId },
+        ...(prompt !== undefined && { prompt }),
+        ...(attachments.length > 0 && { attachments }),
+      };
+      transcript.update((rows) => (rows.some((known) => isNoteOf(sending, known)) ? rows : [...rows, row]));
+    }
+  }
+
   /** To be called whenever the chat has come to rest. */
   return async (): Promise<void> => {
+    showUnseen();
     if (isLooking) return;
     isLooking = true;
     await look(lease()).finally(() => {
@@ -76,13 +90,14 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
 function withoutMessage(rows: readonly ChatMessage[], { text, prompt, turn, joined }: Returned[number]) {
   if (!joined && rows.some(({ id }) => id === turn?.userId))
     return rows.filter((row) => !('turnId' in row) || row.turnId !== turn?.turnId);
-  const isOwn = (row: ChatMessage) =>
-    isBubbleMessage(row) && row.role === 'user' && [text, prompt].includes(row.content) && isNote(row);
-  const at = rows.findLastIndex(isOwn);
+  const at = rows.findLastIndex((row) => isNoteOf({ text, prompt }, row));
   const next = rows[at + 1];
   const failure = next && isBubbleMessage(next) && next.role === 'agent' && next.error && isNote(next);
   return at === -1 ? rows : rows.toSpliced(at, failure ? 2 : 1);
 }
+
+const isNoteOf = ({ text, prompt }: Pick<Sending, 'text' | 'prompt'>, row: ChatMessage): boolean =>
+  isBubbleMessage(row) && row.role === 'user' && [text, prompt].includes(row.content) && isNote(row);
 
 /** What was said into a running turn, or what this application notes in a stored conversation. */
 const isNote = (row: ChatMessage): boolean => isSaidAs(row, 'user-redirect') || historyIdOf(row) < 0;

@@ -234,6 +234,7 @@ export function createPage(init: PageInit) {
   }
 
   outbox.noteRead(lastQuestion(initialMessages ?? []));
+  outbox.whenAdopted(() => void lookForMessages());
 
   return {
     initialSessionId,
