@@ -1,7 +1,7 @@
 import type { SendEvent } from '../../bridge/index.ts';
 import type { Platform } from '../../platform/types.ts';
 import { refreshLoginPolicy } from '../accounts/index.ts';
-import { adoptLeftBoxRecords, removeBackupLeftovers } from '../backup/index.ts';
+import { adoptLeftBoxRecords, removeBackupLeftovers, resumeLeftJobs } from '../backup/index.ts';
 import { type Boxes, forgetFormerBoxes, settleBoxJournals } from '../boxes/index.ts';
 import { holdProvisioningUntil, rawRelayEnv } from '../cloud/index.ts';
 import { askSecretManagers } from '../engine-files/index.ts';
@@ -106,6 +106,8 @@ export async function runReadyChain(parts: ReadyChainParts): Promise<void> {
   await bootstrapQwen(platform.app.resources);
   if (quitting()) return;
   await installation.seedAtStart(parts.quitting);
+  if (quitting()) return;
+  await resumeLeftJobs();
   if (quitting()) return;
   void keepGateways(() => platform.app.signalled);
   try {

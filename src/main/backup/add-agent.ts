@@ -5,8 +5,8 @@ import type { MaintenanceFailure } from '../../bridge/channels/install.ts';
 import { engineEnvironment, runEngineCommand } from '../engine-files/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
 import { createFilledProfile } from '../profiles/index.ts';
-import { planOverdueJobs } from '../schedules/index.ts';
 import { adoptBoxRecord } from './box-record.ts';
+import { resumeBroughtJobs } from './brought-jobs.ts';
 import { failed, LONG } from './outcome.ts';
 
 /** Pasted files, which all profiles of a data root share. */
@@ -29,7 +29,7 @@ export async function addAgent(
     const { ok, error } = await runEngineCommand(['import', archive], { ...LONG, env });
     if (!ok) throw new Error(error);
     const run = (words: string[], timeoutMs: number) => runEngineCommand(words, { timeoutMs, env });
-    paused.push(...(await planOverdueJobs(folder, run)));
+    paused.push(...(await resumeBroughtJobs(folder, run)));
     const pasted = join(folder, STAGING);
     if (existsSync(pasted)) await cp(pasted, join(enginePaths.OSTREL_HOME, STAGING), { recursive: true, force: false });
     for (const name of [STAGING, ...TRACES]) await rm(join(folder, name), { recursive: true, force: true });

@@ -18,6 +18,8 @@ import { createEngineStore } from '../history/engine-store.fixture.ts';
 import { createOutbox } from '../outbox/index.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
+import { resumeLeftJobs } from './brought-jobs.ts';
+import { BROUGHT_JOBS } from './contents/names.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
 import { inWorkFolder } from './work-folder.ts';
 
@@ -113,12 +115,22 @@ test('what was due since the backup was made isn’t run at once, by a new agent
   const jobs = JSON.stringify({ jobs: [{ ...job, next_run_at: due }] });
   for (const agent of Object.values(AGENTS)) home.write(`${agent}cron/jobs.json`, jobs);
   const backup = await runOstrelBackup();
+  const archive = backup.success ? backup.path : '';
+  expect((await questionOf(archive)).differences).toEqual([]);
   rmSync(home.path('profiles'), { recursive: true });
-  expect(await importAll(backup.success ? backup.path : '')).not.toHaveProperty('paused');
-  for (const agent of Object.values(AGENTS)) {
+  expect(await importAll(archive)).not.toHaveProperty('paused');
+  const expectPlanned = (agent: string) => {
     const [planned] = JSON.parse(home.read(`${agent}cron/jobs.json`)).jobs;
     expect([planned.enabled, Date.parse(planned.next_run_at) > Date.now()]).toEqual([true, true]);
-  }
+    expect(readdirSync(home.path(`${agent}cron`)).filter((name) => name.startsWith('brought'))).toEqual([]);
+  };
+  Object.values(AGENTS).forEach(expectPlanned);
+
+  // Quorvel was killed when the engine had just put everything in place.
+  home.write('cron/jobs.json', JSON.stringify({ jobs: [{ ...job, enabled: false, next_run_at: null }] }));
+  home.write(BROUGHT_JOBS, '["a"]');
+  await resumeLeftJobs();
+  expectPlanned('');
 });
 
 test('an agent that fails is named, and the others are whole', async () => {
@@ -235,7 +247,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(home.read('config.yaml')).toBe('a: 1\nplatforms: {api_server: {port: 1}}\n');
   expect(
     readdirSync(home.path())
-      .filter((name) => /^(?!backups|theirs|\.backups)/.test(name))
+      .filter((name) => /^(?!backups|theirs|typed-prompts|\.backups)/.test(name))
       .sort(),
   ).toEqual(['.env', 'config.yaml', 'hooks', 'plugins'].sort());
   expect(readdirSync(home.path('plugins/tidy'))).toEqual(['main.py']);

@@ -9,11 +9,11 @@ import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { wantGateway } from '../gateway/index.ts';
 import { closeDbConnection, settleHistory } from '../history/index.ts';
 import type { EngineRuntimes } from '../install/index.ts';
-import { profileExists, profileHome, profileOrActive } from '../profile-paths/index.ts';
+import { profileExists, profileOrActive } from '../profile-paths/index.ts';
 import type { RootLease } from '../roots/index.ts';
-import { planOverdueJobs } from '../schedules/index.ts';
 import { addAgent } from './add-agent.ts';
 import { adoptBoxRecord, discardBoxRecord } from './box-record.ts';
+import { resumeBroughtJobsOf } from './brought-jobs.ts';
 import { differencesOf } from './contents/differences.ts';
 import { type PackedProfile, type UnpackedBackup, unpackBackup } from './contents/file.ts';
 import { inventoryOf } from './contents/home.ts';
@@ -166,11 +166,11 @@ async function importAgent(
     if (!current()) return failed('root-locked');
     closeDbConnection();
     discardBoxRecord(profile); // that of an import that was killed
-    const run = (words: string[], timeoutMs: number) =>
-      runEngineCommand([...profileArgs(profile), ...words], { timeoutMs });
-    const { ok, error } = await countUsageBefore(profile, () => run(['import', file], LONG.timeoutMs));
+    const { ok, error } = await countUsageBefore(profile, () =>
+      runEngineCommand([...profileArgs(profile), 'import', file], LONG),
+    );
     if (ok && current()) adoptBoxRecord(profile);
-    if (ok) paused.push(...(await planOverdueJobs(profileHome(profile), run))); // before its gateway starts again
+    if (ok) paused.push(...(await resumeBroughtJobsOf(profile)));
     return ok ? undefined : failed('command-failed', error);
   } finally {
     closeDbConnection(); // whoever opened it meanwhile may hold the file that was replaced

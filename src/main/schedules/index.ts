@@ -2,4 +2,4 @@
 export { releaseBoxJobs } from './box-jobs.ts';
 export { createScheduleHandlers } from './handlers.ts';
 export { endRuns } from './local-runs.ts';
-export { planOverdueJobs } from './overdue.ts';
+export { pauseOverdueJobs, resumeJobs } from './overdue.ts';

@@ -1,37 +1,46 @@
 import type { CronJob } from '../../shared/engine/schedules.ts';
+import { fieldsOf, listOf } from '../../shared/record.ts';
 import type { EngineCommandResult } from '../engine-files/index.ts';
 import { commandRoad } from './command-road.ts';
 import { readJobStore } from './local.ts';
-import type { CronRoad } from './road.ts';
+import { jobsIn } from './records.ts';
 
 const isOverdue = ({ state, next_run_at }: CronJob) =>
   state === 'active' && Date.parse(next_run_at ?? '') <= Date.now();
 
 /**
  * A gateway runs at its start all that was due since: after an import that would be last week's reports and reminders.
- * Has the engine plan these jobs anew. Those that have no other time stay paused; answers their names. Never rejects.
+ * Pauses these jobs in the engine's store; answers their ids, and the store as it was if there are none.
  */
-export async function planOverdueJobs(
+export function pauseOverdueJobs(store: Buffer): { store: Buffer; ids: string[] } {
+  try {
+    const content = JSON.parse(store.toString('utf8'));
+    const ids = jobsIn(content)
+      .filter(isOverdue)
+      .map(({ id }) => id);
+    if (ids.length === 0) return { store, ids };
+    for (const job of listOf(Array.isArray(content) ? content : content.jobs)) {
+      if (ids.includes(String(fieldsOf(job).id)))
+        Object.assign(job as object, { enabled: false, state: 'paused', next_run_at: null });
+    }
+    return { store: Buffer.from(JSON.stringify(content, undefined, 2)), ids };
+  } catch {
+    return { store, ids: [] }; // No engine can read it either.
+  }
+}
+
+/** Has the engine plan these jobs anew. Those that have no other time stay paused; answers their names. Never rejects. */
+export async function resumeJobs(
+  ids: readonly string[],
   agentFolder: string,
   run: (words: string[], timeoutMs: number) => Promise<EngineCommandResult>,
 ): Promise<string[]> {
   const road = commandRoad({ name: 'Local', run, readStore: () => readJobStore(agentFolder) });
-  try {
-    return await planAnew(road);
-  } catch (error) {
-    console.warn('[CRON] overdue jobs are not planned anew:', error);
-    return [];
-  }
-}
-
-async function planAnew(road: CronRoad): Promise<string[]> {
-  const ids = (await road.list(true)).filter(isOverdue).map(({ id }) => id);
-  for (const id of ids) {
-    await road.change('pause', id);
-    await road.change('resume', id).catch(() => {}); // An engine may refuse it for a time that has passed.
-  }
-  const planned = ids.length > 0 ? await road.list(true) : [];
+  // An engine may refuse it for a time that has passed; the other jobs are planned all the same.
+  const change = (action: 'pause' | 'resume', id: string) => road.change(action, id).catch(() => {});
+  for (const id of ids) await change('resume', id);
+  const planned = await road.list(true).catch(() => []);
   const left = planned.filter((job) => ids.includes(job.id) && (job.state === 'paused' || isOverdue(job)));
-  for (const { id } of left.filter(isOverdue)) await road.change('pause', id);
+  for (const { id } of left.filter(isOverdue)) await change('pause', id);
   return left.map(({ name }) => name);
 }

@@ -11,10 +11,12 @@ import {
   type TarSource,
   writeTar,
 } from '../../archives/index.ts';
+import { pauseOverdueJobs } from '../../schedules/index.ts';
 import { withComputersSettings, withComputersVariables } from './computer.ts';
 import {
   BOX_RECORD,
   BROUGHT_BOX_RECORD,
+  BROUGHT_JOBS,
   type DocumentName,
   documentNamed,
   type StoreName,
@@ -58,6 +60,7 @@ export async function copyProfile(
       return add({ ...entry, name: arriving, read: () => inventory.readFile([name], entry.size, entry.read()) });
     }
     const brought = await buffer(entry.read());
+    if (name === 'cron/jobs.json') return copyJobs(name, brought, entry, add);
     const change = { '.env': withComputersVariables, 'config.yaml': withComputersSettings }[name as string];
     const bytes = change?.(brought, profile) ?? brought;
     return add({
@@ -66,6 +69,15 @@ export async function copyProfile(
       size: bytes.length,
       read: () => inventory.readFile([name], bytes.length, chunksOf(bytes)),
     });
+  }
+
+  /** The inventory tells of them as they were. */
+  async function copyJobs(name: DocumentName, brought: Buffer, entry: Entry, add: AddEntry): Promise<void> {
+    for await (const _ of inventory.readFile([name], brought.length, chunksOf(brought)));
+    const { store, ids } = pauseOverdueJobs(brought);
+    await add({ ...entry, name, size: store.length, read: () => chunksOf(store) });
+    const paused = Buffer.from(JSON.stringify(ids));
+    if (ids.length > 0) await add({ ...entry, name: BROUGHT_JOBS, size: paused.length, read: () => chunksOf(paused) });
   }
 
   /** SQLite reads no stream, so the store lies beside the archive until its turn comes. */

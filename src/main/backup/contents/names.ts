@@ -7,6 +7,8 @@ export type StoreName = typeof STORE | typeof OVERLAYS;
 export const BOX_RECORD = 'desktop/backup-box-record.json';
 /** The same once an import has put it into the agent's folder, so that nobody takes it for that of a killed backup. */
 export const BROUGHT_BOX_RECORD = 'desktop/brought-box-record.json';
+/** The ids of the schedules that an import brings paused, beside their store: so both arrive together. */
+export const BROUGHT_JOBS = 'cron/brought-jobs.json';
 
 /** The files of which each setting, job or contact is told on its own. */
 const DOCUMENTS = [
@@ -72,7 +74,7 @@ export function takenPath(path: readonly string[]): string[] | undefined {
   if (whole) return whole.split('/');
   const known = KNOWN.get(folded(top));
   if (WITH_PROTECTED.includes(known ?? '') && SHORT_NAME.test(folded(below[0] ?? ''))) return undefined;
-  if (path.slice(0, 2).map(folded).join('/') === BROUGHT_BOX_RECORD) return undefined;
+  if ([BROUGHT_BOX_RECORD, BROUGHT_JOBS].includes(path.slice(0, 2).map(folded).join('/'))) return undefined;
   if (path.some((name) => folded(name) === BYTECODE) || (!known && FOREIGN.test(folded(top)))) return undefined;
   return [known ?? top, ...below];
 }
