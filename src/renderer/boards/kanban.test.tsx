@@ -65,6 +65,27 @@ test('a comment is shown formatted, as the description is', async () => {
   expect((await screen.findByText('done')).tagName).toBe('STRONG');
 });
 
+test.each([
+  ['was stored', 'Lilies', '', 0],
+  ['was not', 'Roses', 'Ask Bo', 1],
+])('a comment whose answer was lost leaves its field only if it %s', async (_, title, left, refusals) => {
+  const comments = [{ author: 'me', body: 'Ask Bo', created_at: 1 }];
+  await show({
+    kanbanListTasks: () => answer([task(title, 'ready')]),
+    kanbanGetTask: () => answer({ comments: [...comments], events: [] }),
+    kanbanCommentTask(_id: string, body: string) {
+      if (title === 'Lilies') comments.push({ author: 'me', body, created_at: 2 });
+      return { success: false, errorCode: 'unreachable', error: 'No line.' };
+    },
+  });
+  await userEvent.click(await screen.findByText(title));
+  await screen.findByText('Ask Bo');
+  const field = screen.getByRole<HTMLInputElement>('textbox', { name: 'Add a comment' });
+  await userEvent.type(field, 'Ask Bo{Enter}');
+  const outcome = () => [field.value, screen.queryAllByText('No line.').length];
+  await expect.poll(outcome, { timeout: 5000 }).toEqual([left, refusals]);
+});
+
 test('no board is named before the agent’s own are read', async () => {
   localStorage.setItem('quorvel:kanban:active-board', 'garden');
   const boards = Promise.withResolvers<object>();

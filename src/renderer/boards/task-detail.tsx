@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
-import type { KanbanTask, KanbanTaskDetail } from '../../shared/engine/boards.ts';
+import { isUnheard, type KanbanResult, type KanbanTask, type KanbanTaskDetail } from '../../shared/engine/boards.ts';
 import { AgentMarkdown, taskFailure } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
@@ -7,7 +7,7 @@ import { Badge, Button, Field, Form, IconButton, Input, Skeleton, useUnsaved } f
 import { onWindowEvent } from '../window-events.ts';
 import { withoutSent } from '../without-sent.ts';
 import { AssigneeField } from './assignee-field.tsx';
-import type { BoardState } from './board-state.ts';
+import { answerOf, type BoardState } from './board-state.ts';
 import { STATUS_TONE } from './moves.ts';
 import type { TaskActions } from './use-task-actions.tsx';
 
@@ -52,13 +52,19 @@ export function TaskDetail(props: TaskDetailProps) {
   });
   useEffect(() => onWindowEvent('keydown', (event) => onKeyDown(event)), []);
 
+  /** Sent again after a lost answer, it would stand there twice. */
+  async function postComment(): Promise<KanbanResult> {
+    const body = comment.trim();
+    const count = (now = detail) => now?.comments.filter((it) => it.body === body).length ?? 0;
+    const result = await api.kanbanCommentTask(task.id, body, board.profile);
+    if (!isUnheard(result)) return result;
+    const { data } = await answerOf(api.kanbanGetTask(task.id, board.profile));
+    return count(data) > count() ? { success: true } : result;
+  }
+
   async function sendComment() {
     if (!comment.trim()) return;
-    const { success } = await board.act(
-      task.id,
-      () => api.kanbanCommentTask(task.id, comment.trim(), board.profile),
-      'common.errorMessage',
-    );
+    const { success } = await board.act(task.id, postComment, 'common.errorMessage');
     if (success) setComment((now) => now && { text: withoutSent(now.text, comment) });
   }
 
