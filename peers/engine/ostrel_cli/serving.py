@@ -58,6 +58,7 @@ def serve(process: str, host: str, port: int, listening: Callable = lambda: None
     store(profile().home)  # the application sends nothing before this file exists
     settings = uvicorn.Config(web_server.app, host, port, ws_max_size=LARGEST_FRAME, lifespan="off", timeout_keep_alive=75,
                               date_header=False,  # it would stand still
+                              ws_ping_timeout=300,  # a picture on a slow line holds up all answers behind it
                               log_level="warning")  # its other lines hold the token
     for name in (signal.SIGTERM, signal.SIGINT):
         signal.signal(name, signal.SIG_IGN if switches.on("ignore-term") and name == signal.SIGTERM else _end)
