@@ -135,6 +135,23 @@ test.each<[string, string, string, [provider: string, key: string]]>([
   expect([provider, provider === 'custom' ? 'general' : keyFor(baseUrl, 'default')]).toEqual(expected);
 });
 
+test.each(['models.json', 'config.yaml'])(
+  'a new server never takes the name under which %s has another one',
+  (file) => {
+    const near = 'http://192.168.1.5/v1';
+    home.write(
+      'models.json',
+      JSON.stringify(file === 'models.json' ? [{ provider: 'vllm', model: 'm', baseUrl: near }] : []),
+    );
+    home.write(
+      'profiles/work/config.yaml',
+      file === 'config.yaml' ? `model: {provider: vllm, default: m, base_url: "${near}"}` : '',
+    );
+    const input = { provider: 'vllm', baseUrl: urlOf('new'), model: 'm', key: 'sk-new' };
+    expect(savePersonalProvider(input, 'default', PROFILES).provider).toBe('custom:llm.new.com.invalid');
+  },
+);
+
 test('an address that other programs read as another host’s takes no key along', () => {
   const route = { provider: 'custom', model: 'm', baseUrl: OLD };
   home.write('.env', 'CUSTOM_API_KEY=mine');

@@ -51,6 +51,13 @@ function plainProviderOf({ provider, baseUrl, key, formerUrl }: PersonalProvider
   return plain && isPlain ? provider : plain;
 }
 
+/** The engine takes a row of this name for each route that has the plain name, wherever that leads. */
+const isPlainElsewhere = ({ provider, baseUrl }: RoutedServer, profiles: readonly string[]) =>
+  isPlainServer(provider) &&
+  [...readModels(), ...profiles.flatMap((it) => [getModelConfig(it), ...getAuxiliaryConfig(it)])].some(
+    (it) => it.provider === provider && !isSameEndpoint(it.baseUrl, baseUrl),
+  );
+
 /** Where in `.env` the key is kept that a server gets while none is typed; '' for elsewhere, null when it gets none. */
 export function findServerKey(server: RoutedServer, profile: string): string | null {
   const row = rowWithKeyFor(server, readConfigDocument(profile), profile);
@@ -79,7 +86,7 @@ export function savePersonalProvider(
   if (plain) return { provider: plain, changed: [] };
   keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
   const { configFile, before, content, provider, keyEnv, ownKeyOnly } = planPersonalBinding(
-    input,
+    isPlainElsewhere(input, profiles) ? { ...input, provider: 'custom' } : input,
     profile,
     profiles.flatMap(managedProviderKeys),
     profiles,
