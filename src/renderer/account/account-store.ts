@@ -125,10 +125,10 @@ export function useAccountOffered(online: boolean): boolean {
   return online && (!status || status.available || status.error !== undefined);
 }
 
-/** Whether the signed-in person has money left, as far as that is known. Without `asked` nobody looks. */
-export function useHasBalance(asked: boolean): boolean {
+/** What the signed-in person has left, if that is anything; without `asked` nobody looks. */
+export function useMoneyLeft(asked: boolean): number | undefined {
   const { balanceYuan } = useStore<AccountReadSnapshot>(asked ? account : idle);
-  return typeof balanceYuan === 'number' && balanceYuan > 0;
+  return balanceYuan && balanceYuan >= 0.01 ? balanceYuan : undefined;
 }
 
 export function useAccountRead() {

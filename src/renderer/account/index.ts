@@ -1,6 +1,6 @@
 /** The maker's account: signing in and out, who is signed in, the balance, and the work identity. */
 
-export { useHasBalance } from './account-store.ts';
+export { useMoneyLeft } from './account-store.ts';
 export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from './balance.ts';
 export { accountPortConflictHint } from './error-texts.ts';
 export { OrgIdentityPane } from './organization/pane.tsx';

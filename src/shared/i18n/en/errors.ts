@@ -87,7 +87,7 @@ export const errorsEn = {
   relayDenied: 'Quorvel’s model service refused this request: {{reason}}',
   relayTokenEnded:
     'The model service no longer accepts this computer’s sign-in. Quorvel is fetching a new one; you need no key.',
-  toppedUp: 'This message got no answer. You have a balance again: send it once more.',
+  toppedUp: 'This message got no answer. Your balance is ¥{{amount}} now: you can send it again.',
   wasUsedUp: 'Your balance was used up at the time, so this message got no answer.',
   relayTokenReplaced: 'Quorvel had to renew its sign-in at the model service. Send your message again.',
   relayTokenSilent:

@@ -64,7 +64,7 @@ export const errorsZh = {
     '模型服务拒绝了当前凭据。Quorvel 的模型额度由登录后下发的中继凭据承载,不需要你自己填 key —— 请重新登录;若刚充值请稍候再试。',
   relayDenied: 'Quorvel 的模型服务拒绝了这次请求：{{reason}}',
   relayTokenEnded: '模型服务不再接受这台电脑的登录凭据，Quorvel 正在获取新的凭据，无需你填写密钥。',
-  toppedUp: '这条消息没有得到回复。余额已恢复，请重新发送。',
+  toppedUp: '这条消息没有得到回复。当前余额 ¥{{amount}}，可以重新发送。',
   wasUsedUp: '当时余额已用尽，这条消息没有得到回复。',
   relayTokenReplaced: 'Quorvel 已更新模型服务的登录凭据，请重新发送这条消息。',
   relayTokenSilent:

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useHasBalance } from '../../../account/index.ts';
+import { LOW_BALANCE_YUAN, useMoneyLeft } from '../../../account/index.ts';
 import { useI18n } from '../../../i18n/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
 import { adviceFor, failureInWords } from '../../failures/index.ts';
@@ -18,8 +18,24 @@ interface ErrorBoxProps {
 export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   const { t } = useI18n();
-  const hasToppedUp = useHasBalance(errorAction?.kind === 'top-up');
-  if (hasToppedUp) return <Banner>{t(offersRecovery ? 'errors.toppedUp' : 'errors.wasUsedUp')}</Banner>;
+  // Of an earlier run, only the words are left.
+  const isTopUpDue = errorAction?.kind === 'top-up' || msg.error === t('errors.balanceExhausted');
+  const moneyLeft = useMoneyLeft(isTopUpDue);
+  const topUp = isTopUpDue && offersRecovery && actions.onTopUp && (
+    <div className="tools">
+      <Button size="small" onClick={() => actions.onTopUp?.()}>
+        {t('chat.balanceNotice.recharge')}
+      </Button>
+    </div>
+  );
+  if (moneyLeft !== undefined) {
+    return (
+      <Banner>
+        {offersRecovery ? t('errors.toppedUp', { amount: moneyLeft.toFixed(2) }) : t('errors.wasUsedUp')}
+        {moneyLeft < LOW_BALANCE_YUAN && topUp}
+      </Banner>
+    );
+  }
   const advice = adviceFor(msg.error ?? '', offersRecovery && actions.modelGivenUp);
   const reason = failureInWords(msg.error ?? '');
   return (
@@ -39,13 +55,7 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
           </Button>
         </div>
       )}
-      {errorAction?.kind === 'top-up' && offersRecovery && actions.onTopUp && (
-        <div className="tools">
-          <Button size="small" onClick={() => actions.onTopUp?.()}>
-            {t('chat.balanceNotice.recharge')}
-          </Button>
-        </div>
-      )}
+      {topUp}
       {errorAction?.kind === 'switch-to-custom' && actions.onSwitchToCustom && (
         <SwitchToCustom provider={errorAction.provider} onSwitch={actions.onSwitchToCustom} />
       )}

@@ -100,7 +100,7 @@ test('a refusal for want of balance leads to the top-up, and says so no more onc
   expect(onTopUp).toHaveBeenCalled();
   balanceYuan = 50;
   raise('balance:refresh');
-  await screen.findByText(/got no answer/);
+  await screen.findByText(/got no answer. Your balance is ¥50.00/);
   expect(screen.queryByText('Your balance is used up.')).toBeNull();
 });
 
