@@ -160,3 +160,13 @@ test('what a form itself writes into its fields would be no loss', async () => {
   await user.type(screen.getByRole('textbox'), '{Enter}');
   expect([screen.getByRole<HTMLInputElement>('textbox').value, await wouldLose()]).toEqual(['••••', false]);
 });
+
+test('what couldn’t be sent would be lost, also where a notice alone says so', async () => {
+  render(
+    <Form onSubmit={async () => false}>
+      <Input />
+    </Form>,
+  );
+  await userEvent.type(screen.getByRole('textbox'), 'sk-1{Enter}');
+  expect(await wouldLose()).toBe(true);
+});

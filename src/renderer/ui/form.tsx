@@ -40,7 +40,7 @@ export function useSubmission(submit: () => unknown) {
     const withErrors = countAsSaved(event.currentTarget); // else signing in would ask about its own phone number
     setBusy(true);
     try {
-      await submit();
+      if ((await submit()) === false) withErrors();
     } finally {
       setBusy(false);
       setEnded({ withErrors });
@@ -72,7 +72,10 @@ export function useSubmission(submit: () => unknown) {
 const FormContext = createContext({ busy: false, showErrors: () => {} });
 
 interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit' | 'ref'> {
-  /** Checks and saves, and sets the `error` of each `Field` that is wrong. It isn't called again until it has ended. */
+  /**
+   * Checks and saves, and sets the `error` of each `Field` that is wrong. False: it isn't saved, though no error stands in
+   * the form. It isn't called again until it has ended.
+   */
   onSubmit(): unknown;
 }
 

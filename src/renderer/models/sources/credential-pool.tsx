@@ -36,14 +36,13 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
   const labelName = t('settings.labelPlaceholder', { optional: t('common.optional') });
 
   async function handleAddPoolKey() {
-    if (!isComplete) return;
-    await window.ostrelAPI
+    if (!isComplete) return false;
+    const isAdded = await window.ostrelAPI
       .addCredentialPoolEntry(provider, key.trim(), label.trim(), profile)
-      .then(
-        () => setNew((now) => ({ ...now, key: withoutSent(now.key, key), label: withoutSent(now.label, label) })),
-        sayFailed,
-      );
+      .then(() => true, sayFailed);
+    if (isAdded) setNew((now) => ({ ...now, key: withoutSent(now.key, key), label: withoutSent(now.label, label) }));
     await pool.reload();
+    return isAdded === true;
   }
 
   async function handleRemovePoolKey(from: string, entry: CredentialPoolEntry, { detail }: { detail: number }) {
