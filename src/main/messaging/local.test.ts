@@ -8,6 +8,14 @@ import { updateLocalPlatform } from './local.ts';
 import type { StartRunner } from './runner.ts';
 import { startWeixinQrLogin } from './weixin-qr.ts';
 
+vi.mock('../gateway/index.ts', async (load) => ({
+  ...(await load<typeof import('../gateway/index.ts')>()),
+  isGatewayRunning: async () => true,
+  isGatewayAtWork: async () => false,
+  stopGatewayAndWait: async () => false,
+  restartGateway: async () => true,
+}));
+
 const home = mkdtempSync(join(tmpdir(), 'quorvel-messaging-'));
 beforeEach(() => {
   vi.stubEnv('OSTREL_HOME', home);
@@ -19,6 +27,18 @@ test('a port on which the gateway could never be proved ours is not saved', asyn
   const update = { env: { API_SERVER_PORT: '45999' } };
   await expect(updateLocalPlatform('api_server', update, 'work')).rejects.toThrow('api-port-fixed');
   expect(readEnv('work')).toEqual({});
+});
+
+test('whoever shuts a contact out hears when the gateway couldn’t be ended, and goes on with them', async () => {
+  const save = (users: string) =>
+    updateLocalPlatform(
+      'telegram',
+      { env: { TELEGRAM_BOT_TOKEN: '1:a', TELEGRAM_ALLOWED_USERS: users }, enabled: true },
+      'work',
+    );
+  await save('1,2');
+  await expect(save('1')).rejects.toThrow('gateway-goes-on');
+  expect(readEnv('work')).toMatchObject({ TELEGRAM_ALLOWED_USERS: '1' });
 });
 
 test('the code for an agent that only an SSH host has is fetched as the default one', async () => {

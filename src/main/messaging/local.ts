@@ -77,13 +77,15 @@ export async function updateLocalPlatform(
     },
   });
   // Whoever was put out could keep it from ever being idle. Its keeper starts it again.
+  let hasEnded = true;
   if (locksOut && (isGatewayStartPending(profile) || (await isGatewayRunning(profile)))) {
     outdatedGateways.add(profile);
-    await stopGatewayAndWait(profile);
+    hasEnded = await stopGatewayAndWait(profile);
   }
   void renewGatewayWhenIdle(profile);
   // Whoever switches one on, or completes its set-up, expects it to answer.
   if (!isOn(before) && isOn(platformWith(id, profile))) wantGateway(profile);
+  if (!hasEnded) throw new Error('gateway-goes-on'); // another Quorvel's, perhaps
 }
 
 /** As it is, or as an update leaves one that is on: setting up another one can switch it on. */

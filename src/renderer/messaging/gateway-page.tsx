@@ -77,14 +77,21 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
     const before = platforms?.find((it) => it.id === id);
     const env = { ...(before && mendedLists(before)), ...update.env };
     const send = (endsWork?: true) => api.updateMessagingPlatform(id, { ...update, env }, profile, endsWork);
-    await send()
+    const sent = send()
       .catch(async (failure) => {
         if (refusalOf(failure) !== 'gateway-at-work' || !(await confirm(lockOut))) throw failure;
         await send(true);
       })
       .finally(reload);
+    await sent.catch((failure) => {
+      if (refusalOf(failure) !== 'gateway-goes-on') throw failure; // else it was saved
+    });
     const out = isLocal && before ? putOutBy(update, before) : [];
-    if (out.length === 0) return;
+    if (out.length > 0) await endDeliveryTo(id, out);
+    await sent;
+  }
+
+  async function endDeliveryTo(id: string, out: string[]): Promise<void> {
     const reply = await api.listApprovedPairings(profile);
     const mayStill = new Set(reply.ok ? reply.approved.flatMap((it) => (it.platform === id ? it.user_id : [])) : []);
     await endDelivery(

@@ -8,6 +8,7 @@ const FAILURES: Record<string, string> = {
   'api-server-required': 'gateway.apiServerRequired',
   'needs-local-engine': 'remote.ssh.needsLocalEngine',
   'gateway-at-work': 'gateway.lockOut.kept',
+  'gateway-goes-on': 'gateway.lockOut.goesOn',
   'api-port-fixed': 'gateway.apiPortFixed',
   'gateway-key-runtime-not-converged': 'gateway.keyNotInForce',
   'toolset-not-saved': 'gateway.toolsetNotSaved',

@@ -71,6 +71,8 @@ export const gatewayEn = {
     text: 'It is working on a scheduled task or a message, and would take orders from whoever you shut out until it has finished. It restarts now, and that work ends unfinished.',
     confirm: 'Save and restart',
     kept: 'Nothing was saved: the gateway is still at work.',
+    goesOn:
+      'Saved, but the gateway could not be ended, and still takes orders from whoever you shut out. If another Quorvel is open, quit it. Then restart the gateway.',
   },
   savedForLater:
     'The gateway is at work, and goes on with the earlier settings until it has finished. “Restart” puts what you saved in force now, and ends that work.',
