@@ -46,8 +46,10 @@ export function keepKeyWithServer(config: YamlSession): void {
   const index = rows.findIndex(
     (row) => isNamed(row, providerNameKey(String(model.provider))) && isAt(row, String(model.base_url)),
   );
-  const { api_key: key, key_env: variable } = rows[index] ?? {};
-  if (index >= 0 && !key && !variable) config.set(['custom_providers', index, 'api_key'], model.api_key);
+  const row = rows[index];
+  // The whole list, for this or its row may be an alias of something that stands elsewhere.
+  if (row && !row.api_key && !row.key_env)
+    config.set(['custom_providers'], rows.with(index, { ...row, api_key: model.api_key }));
 }
 
 /** Where a typed key is kept. A server that moved within its host may still use the variable of its former name. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
-import { getConfigValue } from '../settings/config-file.ts';
+import { getConfigValue, readConfigDocument } from '../settings/config-file.ts';
 import { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverride } from './model-config.ts';
 import { type NewModelConfig, setModelConfig } from './set-model-config.ts';
 
@@ -98,6 +98,19 @@ test('a custom endpoint gets its key when the engine would not find it', () => {
   setModelConfig({ provider: 'custom', model: 'm', baseUrl: 'https://llm.example/v1' });
   expect(apiKey()).toBeUndefined();
 });
+
+test.each(['*rows', '[*row]'])(
+  'a key beside the default goes back to its server, also one that is listed as %s',
+  (listed) => {
+    const at = 'https://llm.example/v1';
+    config(`rows: &rows [&row {name: Lab, base_url: "${at}"}]
+model: {provider: "custom:lab", default: a, base_url: "${at}", api_key: mine}
+custom_providers: ${listed}
+`);
+    setModelConfig({ provider: 'deepseek', model: 'b', baseUrl: '' });
+    expect(readConfigDocument().custom_providers).toEqual([{ name: 'Lab', base_url: at, api_key: 'mine' }]);
+  },
+);
 
 test("the user's own key stays with its server", () => {
   config('model: {provider: custom, default: a, base_url: "https://llm.example/v1", api_key: mine}\n');
