@@ -133,7 +133,7 @@ test('in whatever order the user sends and stops and the connection breaks, the 
       }
       if (random() < 0.7) await vi.advanceTimersByTimeAsync(random() * 12);
     }
-    await vi.advanceTimersByTimeAsync(20_000);
+    await vi.advanceTimersByTimeAsync(90_000);
     await Promise.all(sent);
 
     const rows = chat.read();

@@ -4,6 +4,8 @@ import { noteMissed, type Tab } from './tab.ts';
 import { isOverdue, takeOverdue } from './turns.ts';
 
 const REST_MS = 5000;
+/** An engine may take its time before it begins, and say nothing. */
+const SILENT_REST_MS = 60_000;
 
 /**
  * Whether a prompt still waits that the engine has taken, after the engine has rested for a while. Its answer was shown as
@@ -17,7 +19,7 @@ export async function isOverdueForGood(tab: Tab): Promise<boolean> {
     tab.turns.waiting[0] === turns.waiting[0] &&
     tab.turns.unsure === turns.unsure;
   if (!isStill()) return false;
-  await pause(REST_MS);
+  await pause(turns.unsure.length > 0 ? REST_MS : SILENT_REST_MS);
   return isStill() && !tab.unreceipted;
 }
 
