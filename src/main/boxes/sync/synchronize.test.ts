@@ -246,6 +246,15 @@ test('a package that is slow to check each time comes into force all the same', 
   expect((await sync(request)).snapshot?.mcpServers).toMatchObject([{ state: 'configured' }]);
 });
 
+test('a download that breaks off, as when the computer sleeps, is begun anew', async () => {
+  const { box, sync, session } = await office({ switches: { on: '/api/v1/skills/minutes', cut: true } });
+  const request = { address: box.address, patienceMs: 1000, session: session() };
+  const { unfinished } = await sync(request);
+  box.switches = {};
+  await unfinished;
+  expect((await sync(request)).snapshot?.skills).toMatchObject([{ id: 'minutes' }]);
+});
+
 test('what the box has withdrawn meanwhile keeps nothing new back', async () => {
   const slow = ['a', 'b', 'c', 'd'].map((id) => sharedSkill(`slow-${id}`));
   const { box, sync, session } = await office({
