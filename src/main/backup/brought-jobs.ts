@@ -27,7 +27,8 @@ export const resumeBroughtJobsOf = (profile: string): Promise<string[]> =>
     runEngineCommand([...profileArgs(profile), ...words], { timeoutMs }),
   );
 
-/** After an import during which Quorvel was killed: the engine finishes it all the same. */
+/** After an import during which Quorvel was killed: the engine finishes it all the same. Never rejects. */
 export async function resumeLeftJobs(): Promise<void> {
-  if (!refusal()) for (const profile of await listProfileNames()) await resumeBroughtJobsOf(profile);
+  if (refusal()) return;
+  for (const profile of await listProfileNames().catch(() => [])) await resumeBroughtJobsOf(profile);
 }

@@ -8,6 +8,9 @@ import { jobsIn } from './records.ts';
 const isOverdue = ({ state, next_run_at }: CronJob) =>
   state === 'active' && Date.parse(next_run_at ?? '') <= Date.now();
 
+/** Each takes the engine half a second, while the agent is held: a stranger's backup could have thousands. */
+const MOST_RESUMED = 200;
+
 /**
  * A gateway runs at its start all that was due since: after an import that would be last week's reports and reminders.
  * Pauses these jobs in the engine's store; answers their ids, and the store as it was if there are none.
@@ -38,7 +41,7 @@ export async function resumeJobs(
   const road = commandRoad({ name: 'Local', run, readStore: () => readJobStore(agentFolder) });
   // An engine may refuse it for a time that has passed; the other jobs are planned all the same.
   const change = (action: 'pause' | 'resume', id: string) => road.change(action, id).catch(() => {});
-  for (const id of ids) await change('resume', id);
+  for (const id of ids.slice(0, MOST_RESUMED)) await change('resume', id);
   const planned = await road.list(true).catch(() => []);
   const left = planned.filter((job) => ids.includes(job.id) && (job.state === 'paused' || isOverdue(job)));
   for (const { id } of left.filter(isOverdue)) await change('pause', id);
