@@ -48,8 +48,9 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver
   rows.push(...merged.slice(next));
 
   const opener = live.opener && stored.opener ? [mergeDbMetadataIntoStreamed(live.opener, stored.opener, record)] : [];
-  // Of a failure that was read from the store, the store now tells no more.
-  const overtaken = isOver && (ending?.outcomeUnknown || ending?.turnId === undefined) && !ending?.interrupted;
+  // Of a failure that was read from the store, the store may tell no more now.
+  const isForgotten = ending?.turnId === undefined && !stored.rest.some(isAssistantError);
+  const overtaken = isOver && (ending?.outcomeUnknown || isForgotten) && !ending?.interrupted;
   return [...opener, ...(ending && !overtaken ? preserveLocalEnding(rows, ending) : rows)];
 }
 

@@ -119,6 +119,11 @@ test.each([
   expect(again.map(short).join(' | ')).toBe(merged);
 });
 
+test('a failure that was read from the store stays when the store is read again', () => {
+  const stored = rows('db', 'Q a | A ✗ | Q b | A B');
+  expect(reconcileAfterDbRefresh(stored, stored).map(short)).toEqual(stored.map(short));
+});
+
 test('the result of a step that the user allowed stays with it, above their word', () => {
   const live = rows('live', 'Q a | T c1 | Q /approve | A B').map((row) =>
     row.id === 'live-2' ? { ...row, id: createTurn('user-approve').userId } : row,
