@@ -61,6 +61,11 @@ class Turn:
             log.exception("turn %s failed", self.id)
             self._complete("error", error="The engine failed; its log tells why.")
 
+    @property
+    def has_answered(self) -> bool:
+        """What is said from now on would be heard by nobody."""
+        return self.answering is not None and self.answering.done()
+
     def stop(self) -> None:
         self.stopped = True
         if self.answering:

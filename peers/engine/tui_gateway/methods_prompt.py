@@ -81,7 +81,7 @@ def _refuse_by_word(session: Session, text: str) -> None:
 def steer(session: Session, params: dict) -> dict:
     if switches.on("no-steer"):
         raise Refusal(4010, "steering is not supported")
-    if not session.running:
+    if not session.running or session.turn.has_answered:
         return {"status": "rejected"}
     session.turn.steer(str(params.get("text") or ""))
     return {"status": "queued" if switches.on("otherwise") else "redirected"}
