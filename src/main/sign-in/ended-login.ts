@@ -1,3 +1,4 @@
+import os from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRelaunchPending, loadSession, withAuthMutation } from '../accounts/index.ts';
 import type { SignInParts } from './parts.ts';
@@ -5,7 +6,7 @@ import type { WorkParts } from './work-identity.ts';
 
 const LOOK_AGAIN_MS = 1000;
 /** Whoever was at the window for so long without a key or a move has gone, and others may come. */
-const LEFT_AFTER_MS = 600_000;
+const LEFT_AFTER_S = 600;
 
 export type EndedLogin = ReturnType<typeof createEndedLogin>;
 
@@ -15,7 +16,7 @@ export type EndedLogin = ReturnType<typeof createEndedLogin>;
  */
 export function createEndedLogin(parts: SignInParts & WorkParts) {
   let ended: string | undefined;
-  /** By the clock, since a computer that sleeps is left alone too. */
+  /** In seconds since the computer's start: these count its sleep, when it is left alone too, and nobody can set them. */
   let lastUse: number | undefined;
 
   /** A server that doesn't say may be broken, and the window knows of its own chats. Those are counted last. */
@@ -25,17 +26,17 @@ export function createEndedLogin(parts: SignInParts & WorkParts) {
   /** Nothing is said of a later login. */
   const isEnded = () => ended !== undefined && loadSession() === ended;
 
-  const isInUse = () => lastUse !== undefined && Date.now() - lastUse < LEFT_AFTER_MS;
+  const isInUse = () => lastUse !== undefined && os.uptime() - lastUse < LEFT_AFTER_S;
   const isNeeded = async () => isInUse() || (await parts.isAgentAtWork()) || isInUse();
 
   /** What somebody has left half done is to be found again: the time runs from now. */
   function noteRefusal(): void {
-    if (lastUse !== undefined && !isEnded()) lastUse = Date.now();
+    if (lastUse !== undefined && !isEnded()) lastUse = os.uptime();
   }
 
   async function endLater(end: () => Promise<unknown>): Promise<void> {
     while (isEnded()) {
-      if (lastUse !== undefined && parts.activeRunCount() > 0) lastUse = Date.now(); // its answer is still to be read
+      if (lastUse !== undefined && parts.activeRunCount() > 0) lastUse = os.uptime(); // its answer is still to be read
       // Refused while a sign-in or a sign-out is under way, which sees to it itself or leaves it to the next look.
       if (!(await isNeeded()) && isEnded()) await withAuthMutation(end);
       if (isEnded()) await sleep(LOOK_AGAIN_MS, undefined, { ref: false });
@@ -55,7 +56,7 @@ export function createEndedLogin(parts: SignInParts & WorkParts) {
     isHeld: async () => isEnded() && (await isNeeded()),
     /** Somebody is at the window. */
     noteUse(): void {
-      lastUse = Date.now();
+      lastUse = os.uptime();
     },
     /** `end` forgets the login. */
     endWhenLeft(end: () => Promise<unknown>): void {

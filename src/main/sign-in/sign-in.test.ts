@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import os from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { OWNER_FILE, readOwner, SESSION_FILE_NAME } from '../roots/index.ts';
@@ -184,9 +185,8 @@ test('once the window was used, an ended login waits for ten minutes without any
   const { cloud, launch } = await createMachine();
   const { api, exit, signIn, work } = await launch();
   await signIn(ANN);
-  const start = Date.now();
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(start);
-  const minutes = (count: number) => clock.mockReturnValue(start + count * 60_000);
+  const clock = vi.spyOn(os, 'uptime').mockReturnValue(0);
+  const minutes = (count: number) => clock.mockReturnValue(count * 60);
   await api.authNoteUse();
   minutes(60); // whoever comes back finds what they had left
   cloud.records.sessions = {};

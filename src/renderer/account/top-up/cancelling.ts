@@ -2,7 +2,7 @@ import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { pause } from '../../pause.ts';
 import { raise } from '../../window-events.ts';
 import { clearCancelUnconfirmed, isKnownGivenUp, markCancelUnconfirmed } from './cancel-marks.ts';
-import { EXPIRE_SEC, isWorthAsking } from './pending-order.ts';
+import { EXPIRE_SEC, isWorthAsking, startClock } from './pending-order.ts';
 
 type GivenUp = Pick<PendingRechargeOrder, 'orderId' | 'expiresAt'>;
 
@@ -21,11 +21,12 @@ export async function cancelOrder({ orderId, expiresAt }: GivenUp, supportsCance
   markCancelUnconfirmed(orderId);
   if (!supportsCancel || closing.has(orderId)) return;
   closing.add(orderId);
+  const now = startClock();
   while (closing.has(orderId)) {
     const retryAfterMs = await askToClose(orderId);
     if (!closing.has(orderId)) return;
     if (retryAfterMs === 'never') closing.delete(orderId);
-    else if (retryAfterMs === 'closed' || !isWorthAsking({ expiresAt })) settle(orderId);
+    else if (retryAfterMs === 'closed' || !isWorthAsking({ expiresAt }, now())) settle(orderId);
     else await pause(Math.min(retryAfterMs, LONGEST_PAUSE_MS));
   }
 }

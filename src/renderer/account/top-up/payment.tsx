@@ -3,7 +3,7 @@ import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, Button, useLostFocus } from '../../ui/index.ts';
 import { yuanText } from '../balance.ts';
-import { qrImageSource } from './pending-order.ts';
+import { qrImageSource, startClock } from './pending-order.ts';
 
 export function Payment({
   order,
@@ -15,11 +15,12 @@ export function Payment({
   onCancel(): void;
 }) {
   const { t } = useI18n();
-  const [now, setNow] = useState(Date.now);
+  const [clock] = useState(startClock);
+  const [now, setNow] = useState(clock);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const timer = setInterval(() => setNow(clock()), 1000);
     return () => clearInterval(timer);
-  }, []);
+  }, [clock]);
   const cancel = useRef<HTMLButtonElement>(null);
   useLostFocus(() => cancel.current);
   const left = Math.max(0, Math.ceil((order.expiresAt - now) / 1000));

@@ -27,8 +27,14 @@ export function resolveExpiresAt({ expiresAt, serverNow }: Partial<OrderTerms>, 
 /** So long after its code has run out, the balance says more of an order than a service that doesn't answer. */
 const WORTH_ASKING_MS = 5 * 60_000;
 
-export const isWorthAsking = ({ expiresAt }: Pick<PendingRechargeOrder, 'expiresAt'>): boolean =>
-  Date.now() < expiresAt + WORTH_ASKING_MS;
+export const isWorthAsking = ({ expiresAt }: Pick<PendingRechargeOrder, 'expiresAt'>, now = Date.now()): boolean =>
+  now < expiresAt + WORTH_ASKING_MS;
+
+/** Goes on evenly from now, though the computer's clock may be set meanwhile: nobody is to lose sight of a payment. */
+export function startClock(): () => number {
+  const begun = Date.now() - performance.now();
+  return () => begun + performance.now();
+}
 
 /** Also one whose code has run out: it may have been paid. */
 const isOpen = (order: unknown): order is PendingRechargeOrder =>

@@ -25,6 +25,24 @@ test.each([
   expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
 });
 
+test.each([1, -1])('a clock that is set by %i hour takes no payment out of sight, and keeps none open', async (hours) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  stubApi({ rechargeWechatStatus: () => ({ ok: true, status: 'pending', state: 'pending' }) });
+  await savePendingOrder('1', { orderId: 'a', qrPngBase64: 'AAAA', amountFen: 5000, expiresAt: Date.now() + 60_000 });
+  const { result } = renderHook(() => useTopUp('1'));
+  const stageAfter = async (ms: number) => {
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+    return result.current.stage.at;
+  };
+  vi.setSystemTime(Date.now() + hours * 3_600_000);
+  expect([await stageAfter(50_000), await stageAfter(20_000), await stageAfter(5 * 60_000)]).toEqual([
+    'paying',
+    'checking',
+    'choosing',
+  ]);
+});
+
 test('who paid while the service was away gets no other code before it answers, also after a restart', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

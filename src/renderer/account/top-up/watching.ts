@@ -1,5 +1,5 @@
 import type { PendingRechargeOrder } from '../../../shared/billing/records.ts';
-import { isWorthAsking } from './pending-order.ts';
+import { isWorthAsking, startClock } from './pending-order.ts';
 
 const POLL_MS = 4000;
 
@@ -11,10 +11,11 @@ interface Watcher {
   onTerms(supportsCancel: boolean): void;
 }
 
-export const hasRunOut = ({ expiresAt }: PendingRechargeOrder): boolean => Date.now() >= expiresAt;
+export const hasRunOut = ({ expiresAt }: PendingRechargeOrder, now = Date.now()): boolean => now >= expiresAt;
 
 /** Asks until the service says what became of the order, as long as that is worth it. A payment may be confirmed late. */
 export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, onTerms }: Watcher): () => void {
+  const now = startClock();
   let isOver = hasRunOut(order);
 
   async function ask(): Promise<void> {
@@ -25,11 +26,11 @@ export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, o
     const isClosed = reply?.ok ? reply.state === 'expired' : wasOver && reply?.error === 'order-not-found';
     if (reply?.ok && reply.status === 'credited') settle('credited');
     else if (isClosed) settle('expired');
-    else if (!isWorthAsking(order)) settle('unknown');
+    else if (!isWorthAsking(order, now())) settle('unknown');
   }
 
   function lookAtClock(): void {
-    if (isOver || !hasRunOut(order)) return;
+    if (isOver || !hasRunOut(order, now())) return;
     isOver = true;
     onRunOut();
     void ask();
