@@ -16,7 +16,7 @@ import { createConfigHealthHandlers } from '../config-health/index.ts';
 import { createDashboardHandlers } from '../dashboard/index.ts';
 import { diagnosticsHandlers } from '../diagnostics/index.ts';
 import { createProviderSignInHandlers, engineCommandHandlers, runOstrelAuthLogin } from '../engine-commands/index.ts';
-import { createEngineFilesHandlers } from '../engine-files/index.ts';
+import { createEngineFilesHandlers, isEngineCommandAtWork } from '../engine-files/index.ts';
 import { enginePlace, onBackendSelfCheck } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
 import {
@@ -132,7 +132,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
       notifyChatReadinessInvalidated: readinessChanged,
       notifyLoginEnded: () => void send('relay-managed-login-required-changed', managedLoginRequired()),
       isServerAtWork: dashboards.isServerAtWork,
-      isAgentAtWork: subsystems.isAgentAtWork,
+      isAgentAtWork: async () => isEngineCommandAtWork() || subsystems.isAgentAtWork(),
       ...work,
     }),
     createOrganizationHandlers({ ...work, exit: rootExit, openAddress: system.openAddress, packaged: app.packaged }),

@@ -12,6 +12,7 @@ import type { FromPage } from '../../bridge/index.ts';
 import type { Caller } from '../../platform/types.ts';
 import type { SentMessage } from '../../shared/chat/sent-message.ts';
 import type { ImportQuestion } from '../../shared/engine/backup.ts';
+import { isEngineCommandAtWork } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { wantGateway } from '../gateway/index.ts';
 import { createEngineStore } from '../history/engine-store.fixture.ts';
@@ -20,6 +21,7 @@ import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { runOstrelBackup } from './backup.ts';
 import { resumeLeftJobs } from './brought-jobs.ts';
 import { BROUGHT_JOBS } from './contents/names.ts';
+import { createBackupHandlers } from './handlers.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
 import { inWorkFolder } from './work-folder.ts';
 
@@ -95,6 +97,16 @@ test('one archive brings all agents back, and leaves those alone that it does no
   expect(Object.values(AGENTS).map(says)).toEqual([['then'], ['then']]);
   expect(home.read('profiles/later/SOUL.md')).toBe('mine');
   expect(readdirSync(home.path('backups')).filter((name) => name.startsWith('.'))).toEqual([]);
+});
+
+test('the engine counts as at work until a backup is whole, also between two agents', async () => {
+  fill('then');
+  const { everywhere } = createBackupHandlers({ ...parts, rootUnavailable: () => false, imported() {} });
+  let isMade = false;
+  const made = everywhere['run-quorvel-backup']().finally(() => (isMade = true));
+  const seen = new Set<boolean>();
+  for (; !isMade; await wait(1)) seen.add(isEngineCommandAtWork());
+  expect([await made, [...seen]]).toMatchObject([{ success: true }, [true]]);
 });
 
 test('a new agent comes with its looks, and its schedules go on', async () => {

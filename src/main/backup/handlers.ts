@@ -1,5 +1,6 @@
 import type { installChannels } from '../../bridge/channels/install.ts';
 import type { Handlers } from '../../bridge/index.ts';
+import { untilCommandEnds } from '../engine-files/index.ts';
 import { captureRootLease } from '../roots/index.ts';
 import { runOstrelBackup } from './backup.ts';
 import { type ImportParts, inspectBackup, runOstrelImport } from './import.ts';
@@ -23,10 +24,11 @@ export function createBackupHandlers({ rootUnavailable, imported, ...parts }: Ba
         return runClawMigrate((progress) => current() && caller.send('install-progress', progress));
       },
     },
-    'run-quorvel-backup': runOstrelBackup,
+    // Between two agents' commands, too, neither the engine nor the root may go.
+    'run-quorvel-backup': () => untilCommandEnds(runOstrelBackup()),
     'inspect-backup': inspectBackup,
     async 'run-quorvel-import'(archive, profile, agreed) {
-      const outcome = await runOstrelImport(parts, lease(), archive, profile, agreed);
+      const outcome = await untilCommandEnds(runOstrelImport(parts, lease(), archive, profile, agreed));
       if (outcome.success) imported();
       return outcome;
     },

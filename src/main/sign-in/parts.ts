@@ -17,6 +17,6 @@ export interface SignInParts {
   notifyLoginEnded(): void;
   /** Whether an engine's server works on anything. Rejects when one doesn't say. */
   isServerAtWork(): Promise<boolean>;
-  /** Whether a chat, a messenger, a job or a command of any agent is at work. Never rejects. */
+  /** Whether a chat, a messenger, a job or a command of any agent is at work, or a backup. Never rejects. */
   isAgentAtWork(): Promise<boolean>;
 }

@@ -25,7 +25,7 @@ test.each([
   expect([result.current.stage, readPendingOrder('1')]).toEqual([stage, undefined]);
 });
 
-test.each([1, -1])('a clock that is set by %i hour takes no payment out of sight, and keeps none open', async (hours) => {
+test.each([1, -1])('a clock that is set by %i h takes no payment out of sight, and keeps none open', async (hours) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   stubApi({ rechargeWechatStatus: () => ({ ok: true, status: 'pending', state: 'pending' }) });
