@@ -121,6 +121,20 @@ test('a new agent comes with its looks, and its schedules go on', async () => {
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 
+test('a new agent’s schedules go on though Quorvel is killed while the next agent is imported', async () => {
+  home.write('active_profile', 'work\n');
+  home.write('SOUL.md', 'mine');
+  home.write('profiles/work/cron/jobs.json', JSON.stringify({ jobs: [{ id: 'a', name: 'Tidy', enabled: true }] }));
+  const backup = await runOstrelBackup();
+  const archive = backup.success ? backup.path : '';
+  for (const gone of ['profiles', 'active_profile']) rmSync(home.path(gone), { recursive: true });
+  const agreed = await questionOf(archive);
+  const wanted: unknown[] = [];
+  const workOf = async (agent: string) => void wanted.push([agent, ...vi.mocked(wantGateway).mock.calls.flat()]);
+  await runOstrelImport({ ...parts, workOf }, () => true, archive, undefined, agreed);
+  expect(wanted).toEqual([['default', 'work']]);
+});
+
 test('what was due since the backup was made isn’t run at once, by a new agent or one that is replaced', async () => {
   const due = '2020-01-06T08:00:00+00:00';
   const job = { id: 'a', name: 'Report', prompt: 'Report', schedule: '0 8 * * 1', enabled: true, state: 'scheduled' };

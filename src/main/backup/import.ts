@@ -85,6 +85,10 @@ export async function runOstrelImport(
       const failure =
         late ?? (isLink ? failed('folder-shared') : await importAgent(parts, current, agent, agreedAt, paused));
       if (failure) failures.push({ agent: agent.profile, ...failure });
+      // At once: killed before, Quorvel would never start it, nor after another import, to which it isn't new. The question
+      // has named what it will do by itself.
+      else if (current() && added.includes(agent.profile) && worksAlone(brought.get(agent.profile)))
+        wantGateway(agent.profile);
       await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }
     const [first] = failures;
@@ -93,10 +97,6 @@ export async function runOstrelImport(
     // The agent that was active stands first in a backup.
     const [active] = agents;
     const isActive = isFirst && active !== 'default' && active && current() && (await setActiveProfile(active));
-    // One that is chosen now starts by that. The question has named what these will do by themselves.
-    const isNew = (name: string) => added.includes(name) && !(isActive && name === active);
-    const begin = agents.filter((name) => isNew(name) && worksAlone(brought.get(name)));
-    if (current()) for (const name of begin) wantGateway(name);
     return {
       success: true as const,
       agents,
