@@ -14,6 +14,8 @@ interface Row {
 }
 
 /** What a person or the agent says. The only row without a `kind`. */
+export type PassingError = 'connectionLost' | 'otherEngine' | 'mayAsk';
+
 export interface BubbleMessage extends Row {
   role: 'user' | 'agent';
   kind?: undefined;
@@ -29,6 +31,8 @@ export interface BubbleMessage extends Row {
   /** Takes no further streamed text. */
   sealed?: boolean;
   error?: string;
+  /** Its error holds for the moment alone; the words may be those of a language chosen before. */
+  passing?: PassingError;
   /** The failure only says that nobody heard how the turn ended: it goes once the store holds an answer. */
   outcomeUnknown?: true;
   errorAction?: { kind: 'switch-to-custom'; provider: string } | { kind: 'top-up' };

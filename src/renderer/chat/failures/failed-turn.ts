@@ -5,6 +5,7 @@ import {
   withActiveAssistant,
   withoutOvertakenDoubts,
 } from '../rows/index.ts';
+import { passingError } from './passing.ts';
 import { formatErrorMessage, isTopUpDue, refusedProvider, type TurnErrorContext } from './turn-errors.ts';
 
 /** Shows the turn as failed, in the words for its failure. */
@@ -15,8 +16,10 @@ export function markActiveTurnFailed(
   context: TurnErrorContext,
 ): ChatMessage[] {
   const provider = refusedProvider(error);
+  const passing = passingError(error);
   const failed = withActiveAssistant(closeToolObservations(rows, turn), turn, 'failed', {
     error: formatErrorMessage(error, context),
+    ...(passing && { passing }),
     pending: false,
     localOnly: true,
     ...(context.outcomeUnknown && { outcomeUnknown: true }),

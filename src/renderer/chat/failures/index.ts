@@ -7,6 +7,7 @@ export {
   MODEL_OUTAGE_NOT_SUBMITTED,
   type ModelOutageNotSubmitted,
 } from './model-outage.ts';
+export { passingError, wordsLater, wordsNow } from './passing.ts';
 export { relayTokenExchange, replaceRelayToken } from './relay-token.ts';
 export {
   busyRetryDelay,

@@ -130,8 +130,8 @@ test.each([
 test('of two that say the same, the one that was refused comes back, not the one that is looked for', () => {
   const { outbox, send } = openTab();
   Object.assign(send('1', 'Go on'), { status: 'failed', inDoubt: true });
-  send('2', 'Go on').status = 'failed';
-  expect(outbox.returned('Go on').text).toBe('Go on');
+  const refused = Object.assign(send('2', 'Go on'), { status: 'failed' });
+  expect(outbox.returned('Go on', refused).text).toBe('Go on');
   expect([...disk.values()].map(({ id, isBack }) => [id, isBack])).toEqual([
     ['1', undefined],
     ['2', true],

@@ -276,16 +276,15 @@ export function createOutbox(runId: string, place: () => Place) {
       });
     },
 
-    /** The message that this prompt was made of stands in a field again. Gives its words, and the field that they are from. */
-    returned(prompt: string): { text: string; draft?: DraftBinding | undefined } {
-      // Of several that say the same it is the one that failed.
-      const id = [...where('failed'), ...where('waiting', ...UNDER_WAY, 'stopped')].find((one) => {
-        const message = kept.get(one);
-        return (message?.prompt ?? message?.text) === prompt;
-      });
-      if (id === undefined) return { text: prompt };
-      noteReturned([id]);
-      return kept.get(id) ?? { text: prompt };
+    /**
+     * What this turn carried stands in a field again; without a turn, a command of these words. Gives what was typed, and
+     * the field that it is from.
+     */
+    returned(prompt: string, turn?: ChatTurn): Pick<Kept, 'text' | 'draft'> {
+      const isMeant = (it: Kept) => it.turn === turn && (turn !== undefined || it.text === prompt);
+      const [id, message] = [...kept].find(([, it]) => isMeant(it)) ?? [];
+      if (id !== undefined) noteReturned([id]);
+      return message ?? { text: prompt };
     },
 
     /** What the field holds besides what came back there and so is kept here. */

@@ -247,7 +247,7 @@ test('what is stopped on the legacy road comes back if it hadn’t left, and els
     if (isCleared) clear();
     ends.at(-1)?.resolve({ sessionId: '', unsent: true });
     await sent;
-    expect([read(), giveBack.mock.calls]).toEqual([[], [['one', []]]]);
+    expect([read(), giveBack.mock.calls]).toEqual([[], [['one', [], expect.anything()]]]);
   }
   const sent = handleSend('two');
   await vi.waitFor(() => expect(ends).toHaveLength(3));
@@ -379,14 +379,14 @@ test.each([
   ends[0]?.reject(new Error(`Error invoking remote method 'send-message': ${code}`));
   await sent;
   expect(read().at(-1)).toBe(`agent  ${t(key)}`);
-  expect(giveBack).toHaveBeenCalledWith('one', []);
+  expect(giveBack).toHaveBeenCalledWith('one', [], expect.anything());
 });
 
 test('what a failed choice of a model holds back is not sent, and returns to the text field', async () => {
   const { handleSend, transport, store, giveBack } = openPage({ modelSettled: async () => false });
   await handleSend('one');
   expect([transport.sendMessage.mock.calls, store.get().loading]).toEqual([[], false]);
-  expect(giveBack).toHaveBeenCalledWith('one', []);
+  expect(giveBack).toHaveBeenCalledWith('one', [], expect.anything());
 });
 
 test('a stop takes back what hasn’t left, wherever it waits, and nothing of it stays in the chat', async () => {

@@ -37,7 +37,7 @@ export interface ChatActionDeps {
   store: PageStore;
   composer(): ComposerHandle | null;
   /** Puts a message that didn't go out back into the field. */
-  giveBack(prompt: string, attachments: readonly ChatAttachment[]): void;
+  giveBack(prompt: string, attachments: readonly ChatAttachment[], turn?: ChatTurn): void;
   /** The tab's connection to the engine, as it is now. */
   transport(): Pick<
     DashboardChatTransport,
@@ -111,7 +111,7 @@ export function createChatActions(deps: ChatActionDeps) {
       if (isStale() || turn?.status === 'interrupted') return DELIVERED;
       if (!isOnRoute) {
         turn?.onVoiceReceipt?.('not-submitted');
-        deps.giveBack(text, attachments);
+        deps.giveBack(text, attachments, turn ?? undefined);
         return { delivered: false, error: t('modelChoice.heldBack') };
       }
       const transport = deps.transport();

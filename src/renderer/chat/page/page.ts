@@ -81,8 +81,8 @@ export function createPage(init: PageInit) {
   const now = () => mounted(around);
   const transport = () => now().transport;
   /** Puts a message that didn't go out back into the field, as it was written. */
-  function giveBack(prompt: string, files: readonly ChatAttachment[]): void {
-    const { text, draft } = outbox.returned(prompt);
+  function giveBack(prompt: string, files: readonly ChatAttachment[], turn?: ChatTurn): void {
+    const { text, draft } = outbox.returned(prompt, turn);
     if (!draft || !putInFrontOfLeft(draft, [{ text, attachments: files }])) composer.current?.putBack(text, files);
   }
   const isPaused = () => activity.closing || modelBarrier.get() || now().backendUpdating;

@@ -10,7 +10,7 @@ import { type Payload, stableStringify, textFromPayload, trimmedText } from './p
 import { refuseSecrets, withdrawSecrets } from './secrets.ts';
 import { nobodyWaits } from './session/errors.ts';
 import { openSessionId, type Tab } from './tab.ts';
-import { replaceWords } from './turn-failure.ts';
+import { replacePassing } from './turn-failure.ts';
 import type { AnswerOutcome, ApprovalRequest, AskedStep } from './types.ts';
 
 /** The agent asks the user something. The next message is the answer to what was asked first. */
@@ -155,5 +155,5 @@ export function withdrawOverdue(tab: Tab, type: string, payload: Payload): void 
   if (!tab.mayAsk) return;
   tab.mayAsk = false;
   tab.options.setToolProgress(null);
-  replaceWords(tab, t('chat.mayAsk'), t('errors.connectionLost'));
+  replacePassing(tab, 'mayAsk', 'connectionLost');
 }

@@ -13,7 +13,7 @@ import { isOverdueForGood, takeOverdueTurns } from './overdue.ts';
 import { endStreaming } from './reducer/apply.ts';
 import type { Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
-import { failTurn, replaceWords } from './turn-failure.ts';
+import { failTurn, replacePassing } from './turn-failure.ts';
 import { type Execution, finish, isQuiet } from './turns.ts';
 import { settleAnswers } from './unsure.ts';
 
@@ -58,7 +58,7 @@ const isInDoubt = (row: Rows[number]): boolean => isBubbleMessage(row) && row.ou
 
 /** Nobody looks any more for how these turns ended. */
 export function endLooking(tab: Tab): void {
-  if (!tab.looks) replaceWords(tab, t('errors.connectionLost'));
+  if (!tab.looks) replacePassing(tab, 'connectionLost');
 }
 
 /** Without a store that can be read, what was heard stands. */

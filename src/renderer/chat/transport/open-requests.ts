@@ -6,7 +6,7 @@ import { readNewestItems } from './history.ts';
 import { readNote, writeNote } from './kept-notes.ts';
 import { appendClarifyRequest } from './reducer/clarify.ts';
 import type { Tab } from './tab.ts';
-import { replaceWords } from './turn-failure.ts';
+import { replacePassing } from './turn-failure.ts';
 import type { AskedSecret, AskedStep } from './types.ts';
 
 /** What the engine waits for. Answers never stand there. */
@@ -73,7 +73,7 @@ export function createOpenRequests(tab: Tab) {
     if (!isFar() || !isMidStep || question || leave || secret) return;
     tab.mayAsk = true;
     tab.options.setToolProgress(t('chat.mayAsk'));
-    replaceWords(tab, t('errors.connectionLost'), t('chat.mayAsk')); // No progress is shown below these.
+    replacePassing(tab, 'connectionLost', 'mayAsk'); // No progress is shown below these.
   }
 
   tab.view.subscribe(() => {

@@ -1,4 +1,3 @@
-import { t } from '../../i18n/index.ts';
 import { pause } from '../../pause.ts';
 import { isAssistantError, isBubbleMessage } from '../rows/index.ts';
 import { endLooking, hasDoubts, resolveDoubts } from './catch-up.ts';
@@ -8,7 +7,7 @@ import { endWaiting, endWork } from './lost-work.ts';
 import type { BackgroundTasks } from './side/background.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
-import { replaceWords } from './turn-failure.ts';
+import { replacePassing } from './turn-failure.ts';
 import { disconnect, hasWork, isQuiet, start } from './turns.ts';
 import { takeUnreceipted } from './unreceipted.ts';
 
@@ -87,7 +86,7 @@ async function giveUp(tab: Tab, connection: Connection, background: BackgroundTa
 
 /** The conversation's engine is connected again. What was under way there may still be, or has ended unheard. */
 export async function comeBack(tab: Tab, connection: Connection): Promise<void> {
-  replaceWords(tab, t('errors.otherEngine'));
+  replacePassing(tab, 'otherEngine');
   if (!hasDoubts(tab)) return;
   // A turn that still runs is followed from now on. Without a model of its own, the chat may still have the other
   // engine's, for which this one's server could be started anew.

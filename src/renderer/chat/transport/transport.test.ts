@@ -672,7 +672,7 @@ test('a connection lost while a message is prepared returns it; after that its f
   };
   await chat.send('One');
   expect(chat.read()).toEqual(['user One', 'agent  ✗ 聊天连接已断开，这条消息没有发出。']);
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('One', []);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('One', [], expect.anything());
 
   engine.methods['session.route'] = () => sessionInfo();
   engine.methods['prompt.submit'] = () => {
@@ -768,7 +768,7 @@ test.each([
   else {
     expect(await chat.send('Hi')).toBe(true);
     expect(chat.read().slice(2)).toEqual(['user Hi', 'agent  ✗ 未找到原会话，这条消息没有发出。请重试。']);
-    expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+    expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', [], expect.anything());
   }
   expect(engine.asked('session.create')).toEqual([]);
 
@@ -853,7 +853,7 @@ test('a local engine that does not start fails the turn and returns the text, to
   await chat.send('Hi');
   expect(chat.read()).toEqual(['user Hi', 'agent  ✗ No engine.']);
   expect(onLocalBackendFailure).toHaveBeenCalledWith(expect.objectContaining({ actualStartupFailure: true }));
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', [], expect.anything());
 
   await expect(chat.send('Waited', { queued: true })).rejects.toThrow(
     new QueuedSessionResumeNotSubmittedError('No engine.'),

@@ -1,13 +1,16 @@
-import { t } from '../../i18n/index.ts';
+import type { PassingError } from '../../conversation/index.ts';
 import {
   formatErrorMessage,
   isRelayTokenRefused,
   markActiveTurnFailed,
   noteTurnFailure,
+  passingError,
   replaceRelayToken,
   type TurnErrorContext,
+  wordsLater,
+  wordsNow,
 } from '../failures/index.ts';
-import { type ChatMessage, type ChatTurn, isBubbleMessage } from '../rows/index.ts';
+import { type BubbleMessage, type ChatMessage, type ChatTurn, isBubbleMessage } from '../rows/index.ts';
 import type { Tab } from './tab.ts';
 
 /**
@@ -22,27 +25,22 @@ export function failTurn(tab: Tab, turn: ChatTurn, error: string, outcome: 'fail
   tab.options.transcript.update((rows) => markActiveTurnFailed(rows, error, turn, context));
   const record = (text: string) => recordLocalError(tab, turn, text, context.outcomeUnknown);
   const { profile, transcript } = tab.options;
+  const passing = passingError(error);
   if (isRelayTokenRefused(error, context))
     void replaceRelayToken({ turn, profile, update: transcript.update }).then(record);
-  else record(laterWords(error) ?? formatErrorMessage(error, context));
+  else record(passing ? wordsLater(passing) : formatErrorMessage(error, context));
   tab.options.setToolProgress(null);
 }
 
-/**
- * What to say of a failure whose words hold for the moment alone: later nobody looks any more for how the turn ended, and
- * who reads a conversation is connected to its engine.
- */
-function laterWords(error: string): string | undefined {
-  if (error === t('errors.connectionLost')) return t('errors.endUnheard');
-  return error === t('errors.otherEngine') ? t('errors.notResumed') : undefined;
-}
-
-/** The moment of the failures that were shown with these words is over. */
-export function replaceWords(tab: Tab, words: string, error = laterWords(words)): void {
-  const isStale = (row: ChatMessage) => isBubbleMessage(row) && row.error === words;
-  tab.options.transcript.update((rows) =>
-    error && rows.some(isStale) ? rows.map((row) => (isStale(row) ? { ...row, error } : row)) : rows,
-  );
+/** The moment of these failures is over, or another one has come. */
+export function replacePassing(tab: Tab, over: PassingError, next?: PassingError): void {
+  const isOver = (row: ChatMessage): row is BubbleMessage => isBubbleMessage(row) && row.passing === over;
+  function renewed(row: ChatMessage): ChatMessage {
+    if (!isOver(row)) return row;
+    const { passing: _, ...rest } = row;
+    return next ? { ...rest, error: wordsNow(next), passing: next } : { ...rest, error: wordsLater(over) };
+  }
+  tab.options.transcript.update((rows) => (rows.some(isOver) ? rows.map(renewed) : rows));
 }
 
 function errorContext({ session, options, orgRequestOfTurn }: Tab, turn: ChatTurn): TurnErrorContext {

@@ -52,7 +52,7 @@ export interface DashboardTransportOptions extends SessionModelOverride {
   /** The store was read to its end while the engine was quiet. */
   onStoreRead?(stored: readonly ChatMessage[]): void;
   /** A message that didn't go out, for the composer. */
-  onUnsubmittedMessage?(text: string, attachments: readonly ChatAttachment[]): void;
+  onUnsubmittedMessage?(text: string, attachments: readonly ChatAttachment[], turn: ChatTurn): void;
   /** Asked before each message: an engine doesn't notice that its session's folder was removed. */
   isContextFolderGone?(folder: string): Promise<boolean>;
   onContextFolderUnavailable?(folder: string): void;

@@ -24,6 +24,7 @@ export function withoutOvertakenDoubts(rows: readonly ChatMessage[]): ChatMessag
 /** What the bubble said before it failed or was stopped, to be paired like any answer. */
 export function withoutEnding({
   error,
+  passing,
   errorAction,
   interrupted,
   localOnly,

@@ -65,7 +65,7 @@ interface LegacyRoadDeps {
   setSessionId(id: string): void;
   setToolProgress(text: string | null): void;
   setUsage(change: (usage: ChatUsage | null) => ChatUsage): void;
-  giveBack(text: string, attachments: readonly ChatAttachment[]): void;
+  giveBack(text: string, attachments: readonly ChatAttachment[], turn: ChatTurn): void;
 }
 
 export interface LegacyView extends LegacyAsking {
@@ -172,7 +172,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
     transcript.update((rows) => markActiveTurnFailed(rows, error, turn, { ...context, outcomeUnknown }));
     const replaced =
       isRelayTokenRefused(error, context) && replaceRelayToken({ turn, profile, update: transcript.update });
-    if (refused) deps.giveBack(text, attachments);
+    if (refused) deps.giveBack(text, attachments, turn);
     if (refused || sessionId === null) return;
     const record = (shown: string) =>
       window.ostrelAPI
@@ -188,17 +188,17 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
 
   /** Stopped before it had left, it stands in the field again and nowhere else; else in its conversation. */
   function settleStopped(
-    { turnId }: ChatTurn,
+    turn: ChatTurn,
     { unsent, sessionId }: LegacyAnswer,
     ...message: [text: string, attachments: readonly ChatAttachment[]]
   ): void {
-    const isOwn = (row: Rows[number]) => 'turnId' in row && row.turnId === turnId;
+    const isOwn = (row: Rows[number]) => 'turnId' in row && row.turnId === turn.turnId;
     if (!transcript.rows().some(isOwn)) return; // The chat was cleared.
     const isNameless = deps.chat().sessionId === null && view.get().turn === null;
     if (sessionId && isNameless) deps.setSessionId(sessionId);
     if (!unsent) return;
     transcript.update((rows) => rows.filter((row) => !isOwn(row)));
-    deps.giveBack(...message);
+    deps.giveBack(...message, turn);
   }
 
   return {

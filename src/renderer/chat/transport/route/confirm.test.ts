@@ -127,7 +127,7 @@ test.each(['remote', 'local'] as const)('a route that can’t be kept stops the 
   const chat = openPage({ connectionMode: mode });
   await chat.send('Hi');
   expect(engine.asked('prompt.submit')).toHaveLength(mode === 'remote' ? 1 : 0);
-  if (mode === 'local') expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  if (mode === 'local') expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', [], expect.anything());
 });
 
 test('whether the model takes images must be certain for an image, and only for that', async () => {

@@ -89,7 +89,7 @@ test('a server of the user’s own needs an engine that proves addresses, and th
   const chat = openPage();
   await chat.send('Hi');
   expect(chat.read()[1]).toContain('改选引擎按名称识别的提供商的模型');
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', [], expect.anything());
   expect(engine.asked()).toEqual(['session.create', 'model.options']);
 
   // A provider's own address is no more than its name, be it the usual one or the engine's.

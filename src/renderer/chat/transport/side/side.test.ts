@@ -145,7 +145,7 @@ test('a refusal counts as one also without a number: the command is asked for an
   expect(await chat.transport.execSlash('/plain-words this text', vi.fn())).toEqual(outcome);
   engine.methods['prompt.submit'] = decline;
   await chat.send('Hi');
-  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', []);
+  expect(chat.options().onUnsubmittedMessage).toHaveBeenCalledWith('Hi', [], expect.anything());
 });
 
 test.each([

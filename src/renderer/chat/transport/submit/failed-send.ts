@@ -56,7 +56,8 @@ export function endFailedSend(
     default:
       failSend(tab, turn, reason, stage === 'sent' ? 'unknown' : 'failed');
       // A picture that was to interrupt a turn still stands in the field, with its words.
-      if (failure.givesBack && !turn.onImageInterjectionAccepted) options.onUnsubmittedMessage?.(text, attachments);
+      if (failure.givesBack && !turn.onImageInterjectionAccepted)
+        options.onUnsubmittedMessage?.(text, attachments, turn);
       return failure.outcome === 'model-outage' ? MODEL_OUTAGE_NOT_SUBMITTED : true;
   }
 }

@@ -208,7 +208,7 @@ async function awaitLateReceipt(way: Way, reply: Promise<PromptReceipt>): Promis
     if (!isRefused) return; // Whoever connects anew follows it.
     noteRefusal(prompt);
     failTurn(tab, prompt.turn, unsentText(error));
-    tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments);
+    tab.options.onUnsubmittedMessage?.(prompt.text, prompt.attachments, prompt.turn);
     tab.setTurns(withdraw(tab.turns, prompt.turn));
   }
 }
