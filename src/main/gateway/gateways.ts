@@ -1,3 +1,4 @@
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import {
   createWorkQuestion,
   type GatewayOwnershipProbe,
@@ -49,6 +50,9 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     leaveGateways: ofRun(leaveGateways),
     wantGateway: ofProfile(wantGateway),
     retryGateway: ofProfile(retryGateway),
+    askedInVain: ofProfile((run, profile, failure: GatewayStartResult) =>
+      run.duties.askedInVain(profile, failure, performance.now()),
+    ),
     forgetGateway(profile: string): void {
       run.duties.forget(profile);
       forgetGatewayNotes(profile);

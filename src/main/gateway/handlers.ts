@@ -27,9 +27,11 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
     local: {
       async 'start-gateway'(profile) {
         gateways.wantGateway(profile);
-        const result = await gateways.startGatewayDetailed(profile);
-        const mayNow = !result.success && (await gateways.endStrandedGateway(profile));
-        return mayNow ? gateways.startGatewayDetailed(profile) : result;
+        let result = await gateways.startGatewayDetailed(profile);
+        if (!result.success && (await gateways.endStrandedGateway(profile)))
+          result = await gateways.startGatewayDetailed(profile);
+        if (!result.success) gateways.askedInVain(profile, result);
+        return result;
       },
       async 'restart-gateway'(profile) {
         gateways.wantGateway(profile);

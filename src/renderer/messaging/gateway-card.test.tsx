@@ -32,3 +32,16 @@ test.each([
   await press(name);
   await expect.poll(requests).toBe(2);
 });
+
+test('a start’s failure is told until the gateway runs, as when it has come back by itself', async () => {
+  await setLocale('en');
+  stubApi({ startGateway: () => ({ success: false, running: false, code: 'port-owner-mismatch' }) });
+  const card = (running: boolean) => (
+    <GatewayCard profile="default" running={running} isLocal reload={async () => {}} />
+  );
+  const page = render(card(false));
+  await userEvent.click(await screen.findByRole('button', { name: 'Start' }));
+  await screen.findByText(/Another program uses its port/);
+  page.rerender(card(true));
+  expect(screen.queryByText(/Another program uses its port/)).toBeNull();
+});

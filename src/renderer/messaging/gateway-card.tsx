@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
@@ -27,6 +27,9 @@ export function GatewayCard(props: GatewayCardProps) {
   const [busy, setBusy] = useState<string>();
   const [error, setError] = useState('');
   const [confirm, question] = useConfirm();
+  useEffect(() => {
+    if (running) setError(''); // it has come back by itself
+  }, [running]);
 
   /** Each answers what went wrong, or nothing. */
   const actions = {

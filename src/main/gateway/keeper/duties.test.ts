@@ -74,6 +74,10 @@ test('one that can’t start is tried ever more rarely, holds up no other, and a
   duties.hurry(now(), 'broken');
   pass(10 * SECOND);
   expect([duties.failureOf('broken'), duties.has('broken')]).toEqual([undefined, false]);
+
+  duties.add('broken', now());
+  duties.askedInVain('broken', FAILURE, now());
+  expect([duties.failureOf('broken'), duties.due(now())]).toEqual([FAILURE, []]);
 });
 
 test('whatever happens in whatever order, within two minutes all run that can', () => {

@@ -35,6 +35,13 @@ export function createDuties() {
     duties.set(profile, { profile, due: now, failures: 0 });
   }
 
+  function failed(duty: Duty, failure: GatewayStartResult, now: number): void {
+    duty.failures += 1;
+    duty.failure = failure;
+    duty.due = now + Math.min(FIRST_PAUSE_MS * 2 ** (duty.failures - 1), LONGEST_PAUSE_MS);
+    quietUntil = now + FIRST_PAUSE_MS;
+  }
+
   return {
     add,
     /** For a profile that is deleted. */
@@ -80,11 +87,11 @@ export function createDuties() {
     done(duty: Duty): void {
       if (duties.get(duty.profile) === duty) duties.delete(duty.profile);
     },
-    failed(duty: Duty, failure: GatewayStartResult, now: number): void {
-      duty.failures += 1;
-      duty.failure = failure;
-      duty.due = now + Math.min(FIRST_PAUSE_MS * 2 ** (duty.failures - 1), LONGEST_PAUSE_MS);
-      quietUntil = now + FIRST_PAUSE_MS;
+    failed,
+    /** It came to nothing, though its user had asked for it: that is known at once, not only after a try of the keeper's. */
+    askedInVain(profile: string, failure: GatewayStartResult, now: number): void {
+      const duty = duties.get(profile);
+      if (duty) failed(duty, failure, now);
     },
 
     /** For how long nothing can be started. */
