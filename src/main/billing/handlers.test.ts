@@ -9,11 +9,6 @@ test.each([
   expect(await handlers['recharge-wechat-cancel']('a')).toEqual({ ok: false, error });
 });
 
-test('an order that the service doesn’t find is gone, whatever it calls that', async () => {
-  const handlers = createBillingHandlers(async () => ({ status: 404, data: {}, error: 'server-error' }));
-  expect(await handlers['recharge-wechat-status']('a')).toEqual({ ok: false, error: 'order-not-found' });
-});
-
 test('a ledger loses nothing but the nulls of its rows', async () => {
   const rows = [null, { id: 'a', promptTokens: null, costYuan: 1 }];
   const handlers = createBillingHandlers(async () => ({ status: 200, data: { rows, records: rows } }));

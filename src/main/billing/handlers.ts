@@ -72,10 +72,8 @@ export const createBillingHandlers = (call: AccountCall) =>
         ...orderTerms(data),
       })),
 
-    async 'recharge-wechat-status'(orderId) {
-      const reply = await call(orderPath(orderId));
-      if (reply.status === 404) return { ok: false, error: 'order-not-found' }; // whatever words came with it
-      return answer(reply, (data) => {
+    'recharge-wechat-status': async (orderId) =>
+      answer(await call(orderPath(orderId)), (data) => {
         const state = ifText(data.state ?? data.status);
         return {
           status: state === 'credited' ? ('credited' as const) : ('pending' as const),
@@ -83,8 +81,7 @@ export const createBillingHandlers = (call: AccountCall) =>
           cancelledAt: data.cancelledAt === null ? null : number(data.cancelledAt),
           ...orderTerms(data),
         };
-      });
-    },
+      }),
 
     async 'recharge-wechat-cancel'(orderId) {
       const reply = await call(`${orderPath(orderId)}/cancel`, { method: 'POST' });

@@ -75,6 +75,7 @@ test('who paid while the service was away gets no other code before it answers, 
 
 test.each([
   { ok: false, error: 'server-error' },
+  { ok: false, error: 'order-not-found' },
   { ok: true, status: 'pending', state: 'pending' },
 ])('a service that never says what became of an order bars nobody from the next one for long: %o', async (reply) => {
   vi.useFakeTimers();

@@ -19,13 +19,11 @@ export function watchOrder(order: PendingRechargeOrder, { onRunOut, onSettled, o
   let isOver = hasRunOut(order);
 
   async function ask(): Promise<void> {
-    const wasOver = isOver;
     const reply = await window.ostrelAPI.rechargeWechatStatus(order.orderId).catch(() => undefined); // like no answer
     if (timers.length === 0) return;
     if (reply?.ok) onTerms(reply.supportsCancel);
-    const isClosed = reply?.ok ? reply.state === 'expired' : wasOver && reply?.error === 'order-not-found';
     if (reply?.ok && reply.status === 'credited') settle('credited');
-    else if (isClosed) settle('expired');
+    else if (reply?.ok && reply.state === 'expired') settle('expired');
     else if (!isWorthAsking(order, now())) settle('unknown');
   }
 
