@@ -1,4 +1,4 @@
-import { createContext, type RefObject, useContext, useRef } from 'react';
+import { createContext, useContext, useRef } from 'react';
 import { isPress, moveFocus } from './focus.ts';
 
 /** Leads whoever has chosen something back to the field that the menus in here belong to. */
@@ -8,15 +8,19 @@ export const AfterChoiceContext = createContext<(() => void) | undefined>(undefi
  * Where the focus goes from a menu that has closed: to its field after a choice, and for whoever came with the mouse.
  * Whoever came by keys and chose nothing goes on from its button. What a choice or a press has led to keeps the focus.
  */
-export function useWayBack(button: RefObject<HTMLElement | null>) {
+export function useWayBack(onOpenChange?: (open: boolean) => void) {
+  const button = useRef<HTMLButtonElement>(null);
   const toField = useContext(AfterChoiceContext);
   const cameByKeys = useRef(false);
   const leftBy = useRef<'choice' | 'escape' | 'press'>('choice');
   return {
-    noteChange(opens: boolean): void {
-      if (!opens) return;
-      cameByKeys.current = !isPress();
-      leftBy.current = 'choice';
+    button,
+    change(opens: boolean): void {
+      if (opens) {
+        cameByKeys.current = !isPress();
+        leftBy.current = 'choice';
+      }
+      onOpenChange?.(opens);
     },
     /** For the menu's content. */
     events: {

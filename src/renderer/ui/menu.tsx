@@ -1,5 +1,5 @@
 import { DropdownMenu } from 'radix-ui';
-import { type ReactElement, type ReactNode, useRef } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { useWayBack } from './after-choice.ts';
 import { classes } from './classes.ts';
 import { Icon, type IconName } from './icon.tsx';
@@ -15,12 +15,7 @@ interface MenuProps {
 }
 
 export function Menu({ trigger, open, onOpenChange, side, className, children }: MenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const wayBack = useWayBack(button);
-  function change(opens: boolean) {
-    wayBack.noteChange(opens);
-    onOpenChange?.(opens);
-  }
+  const { button, change, events } = useWayBack(onOpenChange);
   return (
     <DropdownMenu.Root open={open} onOpenChange={change} modal={false}>
       <DropdownMenu.Trigger ref={button} asChild>
@@ -34,7 +29,7 @@ export function Menu({ trigger, open, onOpenChange, side, className, children }:
           sideOffset={4}
           collisionPadding={8}
           loop
-          {...wayBack.events}
+          {...events}
         >
           {children}
         </DropdownMenu.Content>

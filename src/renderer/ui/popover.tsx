@@ -1,5 +1,5 @@
 import { Popover as Radix } from 'radix-ui';
-import { type ReactElement, type ReactNode, useRef } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { useWayBack } from './after-choice.ts';
 import { classes } from './classes.ts';
 
@@ -26,12 +26,7 @@ export function Popover({
   className,
   children,
 }: PopoverProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const wayBack = useWayBack(button);
-  function change(opens: boolean) {
-    wayBack.noteChange(opens);
-    onOpenChange?.(opens);
-  }
+  const { button, change, events } = useWayBack(onOpenChange);
   return (
     <Radix.Root open={open} onOpenChange={change}>
       <Radix.Trigger ref={button} asChild>
@@ -45,7 +40,7 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={8}
-          {...wayBack.events}
+          {...events}
         >
           {children}
         </Radix.Content>

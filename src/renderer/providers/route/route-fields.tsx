@@ -35,7 +35,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
     edit({});
   }
   return (
-    <fieldset className="stack route-fields" disabled={committing !== undefined || status !== 'ready'}>
+    <fieldset className="stack" disabled={committing !== undefined || status !== 'ready'}>
       <ProviderChoice draft={draft} onChoose={editor.choose} error={errorOf('provider')} />
       {hasAddress && (
         <Field label={t('common.baseUrl')} help={t('settings.customBaseUrlHint')} error={errorOf('baseUrl')}>

@@ -16,7 +16,7 @@ export function Filters({ history, state, projects }: HistoryPartProps) {
   const { t } = useI18n();
   const { ownershipFilter, project } = state;
   return (
-    <div className="filters">
+    <div className="tools filters">
       <fieldset aria-label={t('sessions.sourceFilter')}>
         {sourceFilters.map((source) => (
           <Button
