@@ -27,7 +27,8 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
   const isSettled = useSettled(); // It comes by itself, perhaps into the middle of a press.
   const text = `settingsPanes.importQuestion.${replaced.length > 0 ? 'text' : 'textAdded'}`;
   const lines = IMPORT_LINES.map((line) => ({ line, things: thingsOn(line, differences) }));
-  const count = lines.reduce((sum, { things }) => sum + things.length, 0);
+  const all = lines.flatMap(({ things }) => things);
+  const bringsAny = all.some(({ isMissing }) => !isMissing);
   return (
     <ConfirmDialog
       open
@@ -59,15 +60,12 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
         {isWhole && <AllThings lines={lines} profileCount={replaced.length + added.length} />}
         {/* Conversations are in no list, and the model reads them once they are continued. */}
         <p>
-          {joined(
-            differences.length > 0 && t('settingsPanes.importQuestion.power'),
-            t('settingsPanes.importQuestion.trust'),
-          )}
+          {joined(bringsAny && t('settingsPanes.importQuestion.power'), t('settingsPanes.importQuestion.trust'))}
           {end}
         </p>
         {differences.length > 0 && (
           <Button kind="quiet" aria-expanded={isWhole} onClick={() => setIsWhole(!isWhole)}>
-            {isWhole ? t('common.showLess') : t('settingsPanes.importQuestion.showAll', { count })}
+            {isWhole ? t('common.showLess') : t('settingsPanes.importQuestion.showAll', { count: all.length })}
           </Button>
         )}
       </div>

@@ -53,6 +53,7 @@ export const settingsPanesEn = {
     power: 'All this can do on this computer what you can.',
     trust: 'Go on only if you made the file yourself, or trust who did.',
     showAll: 'Show all {{count}}',
+    showAll_one: 'Show it in full',
     unread: 'Scroll to the end to import.',
     confirm: 'Import',
   },
