@@ -175,7 +175,7 @@ export function createLeaving(
   }
 
   /**
-   * What was typed or attached and never sent, with the names of its tabs: only this page has it. `words` tell it from
+   * What was typed or attached and never sent: only this page has it. `words` tell it from
    * others, and `text` is what an account keeps of it, which is nothing of what was typed for another engine.
    */
   const unsentDrafts = () =>
@@ -184,7 +184,7 @@ export function createLeaving(
         const own = hasOwnContent(draft) && draft && state.outboxOf(run.runId).addedTo(draft);
         if (!own || !hasContent(own)) return [];
         const words = wordsOf(run, { ...draft, ...own });
-        return { title: runTitle(run) || words, words, text: draft.withheld ? '' : own.text };
+        return { words, text: draft.withheld ? '' : own.text };
       };
       const [left] = state.drafts.leftOf(run).flatMap(unsentOf);
       return left ? { ...left, text: '' } : unsentOf(state.draftOf(run).read());

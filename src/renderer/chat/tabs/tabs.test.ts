@@ -625,7 +625,7 @@ test('what was typed for an engine that isn’t connected now keeps its tab, and
   expect([text(), run && tabs.decideClose(run).single]).toEqual(['', 'confirm']);
   await open('Taxes');
   expect(titles()).toEqual(['–', 'Taxes']);
-  expect(tabs.unsentDrafts()).toEqual([{ title: 'half a thought', words: 'half a thought', text: '' }]);
+  expect(tabs.unsentDrafts()).toEqual([{ words: 'half a thought', text: '' }]);
   tabs.drafts.changeConnection(here);
   expect([text(), tabs.unsentDrafts()]).toMatchObject(['half a thought', [{ text: 'half a thought' }]]);
 });

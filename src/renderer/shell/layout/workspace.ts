@@ -292,9 +292,7 @@ export function createWorkspace(mode?: ConnectionMode) {
   function draftsLostBy(ending: Ending): Loss | undefined {
     // The account's data root keeps the words.
     const drafts = tabs.unsentDrafts().filter(({ text }) => !keepsWords(ending) || !text);
-    const [first, ...others] = drafts;
-    if (!first) return undefined;
-    if (others.length === 0) return { text: t('sessions.discardTabDetail', undefined, { title: first.title }) };
+    if (drafts.length === 0) return undefined;
     return {
       text: t('common.quitting.drafts', undefined, {
         count: drafts.length,

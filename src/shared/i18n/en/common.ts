@@ -134,6 +134,7 @@ export const commonEn = {
     background: 'Tasks that are still running in the background end here, and won’t go on later.',
     written: 'What you wrote and haven’t saved will be discarded.',
     drafts: 'The unsent drafts of {{count}} chats will be discarded: {{drafts}}',
+    drafts_one: 'Your unsent draft will be discarded: {{drafts}}',
     files: 'The files attached to unsent messages will be discarded. Their text is kept.',
   },
   closeAnnouncement: 'Close announcement',
