@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { chmodSync, chownSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sshProfileHome, sshRunEngine } from '../src/main/remote/ssh/engine-command.ts';
 import { sshChangeFile, sshSetEnvValues } from '../src/main/remote/ssh/files.ts';
@@ -84,10 +85,18 @@ describe.skipIf(!hasSshd)('the line to an SSH host', () => {
     await expect(line.python('while True: print("y" * 99999)', null, 0)).rejects.toMatchObject({ code: 'too-large' });
   });
 
+  test('is not taken for dead while it is only slow', async () => {
+    await line.python('print(0)');
+    await wait(5100);
+    host.moveAway(7000);
+    expect(await line.python('print(1)')).toBe(1);
+    expect(host.connections()).toBe(1);
+  });
+
   test('is not put out by what a login shell leaves running', async () => {
     writeFileSync(join(host.home, '.bashrc'), '(sleep 2; echo "[1]+ Done"; echo 5) &\n');
-    const wait = 'import time\nprint(1, flush=True)\ntime.sleep(4)';
-    expect(await line.python(wait)).toBe(1);
+    const long = 'import time\nprint(1, flush=True)\ntime.sleep(4)';
+    expect(await line.python(long)).toBe(1);
     expect(await line.python('print(2)')).toBe(2);
   });
 

@@ -12,16 +12,27 @@ const ASK_EVERY_MS = 15_000;
 const SILENCE_MS = 2000;
 const PATIENCE_MS = 4000;
 
+/** A slow line isn't dead. On a dead one a question stays without an answer, while a later one gets its own elsewhere. */
+async function isDead(tab: Tab, client: DashboardSocket): Promise<boolean> {
+  const isUnanswered = client.request('runtime.capabilities', {}).then(
+    () => false,
+    (error) => error instanceof DashboardRequestTimeoutError,
+  );
+  const early = await Promise.race([isUnanswered, pause(PATIENCE_MS)]);
+  if (early !== undefined) return early;
+  const isOvertaken = window.ostrelAPI.dashboardStatus(tab.options.profile).then(
+    () => true,
+    () => true, // Then nothing gets there, and whoever connects anew hears why.
+  );
+  return Promise.race([isUnanswered, isOvertaken]);
+}
+
 /** A client for a new prompt, which would be lost on a dead line. While the engine works, `watchLine` looks after that. */
 export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<DashboardSocket> {
   const client = await connection.ensure('prompt');
   const rests = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
   if (tab.options.connectionMode === 'local' || !rests || client.silence < SILENCE_MS) return client;
-  const isDead = await client.request('runtime.capabilities', {}, { timeoutMs: PATIENCE_MS }).then(
-    () => false,
-    (error) => error instanceof DashboardRequestTimeoutError,
-  );
-  if (isDead && client === connection.client) connection.drop();
+  if ((await isDead(tab, client)) && client === connection.client) connection.drop();
   return connection.ensure('prompt');
 }
 
@@ -29,7 +40,7 @@ export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<
 export async function ensureLineForAnswer(tab: Tab, connection: Connection): Promise<DashboardSocket> {
   const client = await connection.ensure();
   if (tab.options.connectionMode === 'local' || client.silence < SILENCE_MS) return client;
-  await leaveDeadLine(connection, client, PATIENCE_MS);
+  if ((await isDead(tab, client)) && client === connection.client) connection.lose();
   return connection.ensure();
 }
 
@@ -37,12 +48,8 @@ export async function ensureLineForAnswer(tab: Tab, connection: Connection): Pro
  * To be called when an answer is overdue: a line may be dead without having been cut. It is given up only if even this
  * question, which any engine answers at once, stays without an answer.
  */
-export async function leaveDeadLine(
-  connection: Connection,
-  client: DashboardSocket,
-  timeoutMs?: number,
-): Promise<void> {
-  await client.request('runtime.capabilities', {}, { timeoutMs }).catch((error) => {
+export async function leaveDeadLine(connection: Connection, client: DashboardSocket): Promise<void> {
+  await client.request('runtime.capabilities', {}).catch((error) => {
     if (error instanceof DashboardRequestTimeoutError && client === connection.client) connection.lose();
   });
 }

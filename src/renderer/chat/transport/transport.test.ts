@@ -1068,22 +1068,26 @@ test.each([
   expect(onBegun).toHaveBeenCalledTimes(taken);
 });
 
-test('the first message after this computer has slept goes to an engine elsewhere on a new line, at once', async () => {
+test.each([
+  ['on a new line, at once, as the old one is dead', { old: 3_600_000, other: 0 }, 4100, 1],
+  ['on the old line, which is only slow', { old: 6000, other: 6000 }, 6100, 0],
+])('the first message after this computer has slept goes to an engine elsewhere %s', async (_, takes, ms, resumed) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
+  const after = (time: number) => new Promise<object>((resolve) => setTimeout(resolve, time, { running: true }));
   const chat = openPage({ connectionMode: 'remote' });
+  vi.stubGlobal('ostrelAPI', { ...window.ostrelAPI, dashboardStatus: () => after(takes.other) });
   await chat.send('Hi');
   start('t1');
   complete('t1', 'Hello.');
   report(false);
   await vi.advanceTimersByTimeAsync(3_600_000);
-  const dead = Promise.withResolvers<object>();
-  engine.methods['runtime.capabilities'] = () => (engine.asked('session.resume').length > 0 ? {} : dead.promise);
+  engine.methods['runtime.capabilities'] = () => (engine.asked('session.resume').length > 0 ? {} : after(takes.old));
   void chat.send('Again');
   await vi.advanceTimersByTimeAsync(3900);
   expect(engine.asked('prompt.submit')).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(200);
-  expect([engine.asked('session.resume').length, engine.asked('prompt.submit').length]).toEqual([1, 2]);
+  await vi.advanceTimersByTimeAsync(ms - 3900);
+  expect([engine.asked('session.resume').length, engine.asked('prompt.submit').length]).toEqual([resumed, 2]);
 });
 
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {

@@ -4,6 +4,7 @@ import { isRecord } from '../../../../shared/record.ts';
 import { parseJson } from '../../../shared-files/index.ts';
 import { RemoteError } from '../../failure.ts';
 import { startSsh } from './processes.ts';
+import { watchForUpheaval } from './upheaval.ts';
 import {
   lineFailure,
   pythonCommand,
@@ -16,8 +17,7 @@ import {
 
 /** A long conversation with its pictures fits; a host that never stops talking doesn't. */
 const MOST_OUTPUT = 128 << 20;
-/** After such a silence the line may be dead: this computer has slept, or came to another network. */
-const SILENCE_MS = 5000;
+/** For a line that may have died. */
 const PATIENCE_MS = 6000;
 
 /**
@@ -94,7 +94,8 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
   let started = 0;
   let isReady = false;
   let unread = Buffer.alloc(0);
-  let heardAt = Date.now();
+  let heardAt = 0;
+  const upheaval = watchForUpheaval();
   let proof: Promise<boolean> | undefined;
   const tell = (message: object) => child.stdin.write(`${JSON.stringify(message)}\n`);
 
@@ -145,7 +146,9 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
     tell({});
     while (heardAt < askedAt && Date.now() - askedAt < PATIENCE_MS) await wait(20);
     proof = undefined;
-    return heardAt >= askedAt;
+    if (heardAt < askedAt) return false;
+    upheaval.forget();
+    return true;
   }
 
   child.stdout.on('data', (data: Buffer) => {
@@ -159,6 +162,7 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
   }
   child.on('error', () => fail(new RemoteError('ssh-missing')));
   child.on('close', (code) => {
+    upheaval.end();
     onEnd();
     fail(isReady ? lineFailure(login, said.stderr) : startFailure(login, code, said.stderr));
   });
@@ -166,7 +170,7 @@ export function startWorker(login: SshLogin, options: string[], onEnd: () => voi
   return {
     /** False for a line that is dead, though nobody has cut it. */
     async isAlive(): Promise<boolean> {
-      if (!isReady || Date.now() - heardAt < SILENCE_MS) return true;
+      if (!isReady || !upheaval.hasHappened()) return true;
       proof ??= answersSoon();
       return proof;
     },
