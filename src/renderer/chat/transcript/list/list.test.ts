@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../rows/index.ts';
 import { firstSpan, MESSAGE_WINDOW_SIZE, nextSpan, type Span } from './span.ts';
-import { growingUnit, timelineUnits } from './units.ts';
+import { growingUnit, runningUnits, timelineUnits } from './units.ts';
 
 const user = (id: string): ChatMessage => ({ id, role: 'user', content: id });
 const agent = (id: string, content = id): ChatMessage => ({ id, role: 'agent', content });
@@ -28,6 +28,8 @@ test('an answer goes on growing while something is asked aside below it', () => 
   const aside = (row: ChatMessage) => ({ ...row, aside: { during: 't' } }) as ChatMessage;
   const { units } = timelineUnits([user('q'), agent('a'), aside(user('/btw')), aside(agent('b'))], false);
   expect(growingUnit(units)?.id).toBe('message:a');
+  const running = (upTo: number) => runningUnits(units.slice(0, upTo)).map(({ id }) => id);
+  expect([running(3), running(4)]).toEqual([['message:/btw'], ['message:q', 'message:a']]);
 });
 
 test('whatever changes, the units are those of a fresh reading, and untouched ones keep their identity', () => {

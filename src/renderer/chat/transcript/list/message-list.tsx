@@ -6,7 +6,7 @@ import { KeepPlace } from './keep-place.tsx';
 import { PlainUnits } from './plain-units.tsx';
 import { TrailingLine } from './trailing-line.tsx';
 import { Unit } from './unit.tsx';
-import { growingUnit, isFromUser, type Timeline, timelineUnits } from './units.ts';
+import { growingUnit, isFromUser, runningUnits, type Timeline, timelineUnits } from './units.ts';
 import type { ChatScroll } from './use-chat-scroll.ts';
 import { type ChatScrollPosition, useUnitWindow } from './use-unit-window.ts';
 
@@ -80,9 +80,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       ) : (
         <div className="spacer" style={{ blockSize: below }} aria-hidden="true" />
       )}
-      {isLoading && !requestWaits && (
-        <TrailingLine turn={units.slice(timeline.lastTurn.unit)} progress={toolProgress} />
-      )}
+      {isLoading && !requestWaits && <TrailingLine turn={runningUnits(units)} progress={toolProgress} />}
     </KeepPlace>
   );
 });

@@ -26,9 +26,17 @@ export interface Timeline {
 
 export const isFromUser = (unit: TimelineUnit | undefined) => unit?.kind === 'message' && unit.msg.role === 'user';
 
+const isOfTurn = (unit: TimelineUnit) => unit.kind !== 'message' || !isAside(unit.msg);
+
 /** The unit at which a running turn goes on: what is asked aside stands below it. */
-export const growingUnit = (units: readonly TimelineUnit[]): TimelineUnit | undefined =>
-  units.findLast((unit) => unit.kind !== 'message' || !isAside(unit.msg));
+export const growingUnit = (units: readonly TimelineUnit[]): TimelineUnit | undefined => units.findLast(isOfTurn);
+
+/** What shows whether an answer goes on: a question that has none yet, aside or not, else the turn's own units. */
+export function runningUnits(units: readonly TimelineUnit[]): readonly TimelineUnit[] {
+  if (isFromUser(units.at(-1))) return units.slice(-1);
+  const own = units.slice(0, units.findLastIndex(isOfTurn) + 1);
+  return own.slice(Math.max(own.findLastIndex(isFromUser), 0));
+}
 
 export const holdsRow = (unit: TimelineUnit, rowId: string) =>
   unit.kind === 'message'
