@@ -37,7 +37,7 @@ function loseMessage(end: Partial<ChatTurn> | 'page' = { status: 'failed', inDou
   }
   const row = { id: turn.userId, role: 'user' as const, content: 'Hello', turnId: turn.turnId };
   const transcript = createTranscript(end === 'page' ? [] : [row]);
-  const catchUp = vi.fn(async () => {});
+  const catchUp = vi.fn(async () => true);
   const look = createLooking({
     ...{ outbox, transcript, store: createPageStore('s'), tell: () => {} },
     transport: () => ({ catchUp, endLooking: () => {}, isAtRest: async () => line.isAtRest }),

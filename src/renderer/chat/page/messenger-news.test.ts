@@ -3,17 +3,18 @@ import { expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { useMessengerNews } from './messenger-news.ts';
 
-test('a messenger’s conversation on another machine is read again only when it has more messages', async () => {
+test('a messenger’s conversation on another machine is read again only when it has more messages, or couldn’t be read', async () => {
   vi.useFakeTimers();
   let messageCount = 2;
   stubApi({ followSessions: () => [{ session: { id: 'a', messageCount } }] });
-  const catchUp = vi.fn(async () => {});
+  const catchUp = vi.fn(async () => true);
   const conversation = { sessionId: 'a', profile: 'default', mode: 'remote', catchUp } as const;
   renderHook(() => useMessengerNews(conversation, true));
   await vi.advanceTimersByTimeAsync(21_000);
   expect(catchUp).toHaveBeenCalledTimes(1);
   messageCount = 4;
+  catchUp.mockResolvedValueOnce(false);
   await vi.advanceTimersByTimeAsync(21_000);
-  expect(catchUp).toHaveBeenCalledTimes(2);
+  expect(catchUp).toHaveBeenCalledTimes(3);
   vi.useRealTimers();
 });

@@ -8,7 +8,7 @@ interface MessengerConversation {
   sessionId: string | null;
   profile: string | undefined;
   mode: ConnectionMode | undefined;
-  catchUp(hasNews: true): Promise<void>;
+  catchUp(hasNews: true): Promise<boolean>;
 }
 
 /**
@@ -18,12 +18,11 @@ interface MessengerConversation {
 export function useMessengerNews({ sessionId, profile, mode, catchUp }: MessengerConversation, inSight: boolean): void {
   const read = useRef<string>(undefined);
   async function look(): Promise<void> {
-    if (mode === 'local' || !sessionId) return catchUp(true);
+    if (mode === 'local' || !sessionId) return void (await catchUp(true));
     const [found] = await window.ostrelAPI.followSessions([sessionId], profile);
     const present = JSON.stringify([found?.session.id, found?.session.messageCount]);
     if (present === read.current) return;
-    await catchUp(true);
-    read.current = present;
+    if (await catchUp(true)) read.current = present;
   }
   usePolling(look, LOOK_EVERY_MS, inSight);
 }

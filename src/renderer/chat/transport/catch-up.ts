@@ -20,16 +20,17 @@ import { settleAnswers } from './unsure.ts';
 /**
  * Takes from the store what the tab didn't hear while its connection was lost. It does so only while the engine is
  * quiet, since events and store would tell the same twice; the end of the engine's work asks again.
+ * False when the store couldn't be read.
  */
-export async function catchUp(tab: Tab): Promise<void> {
-  await readMissed(tab);
-  if (!(await isOverdueForGood(tab))) return;
+export async function catchUp(tab: Tab): Promise<boolean> {
+  const isRead = await readMissed(tab);
+  if (!(await isOverdueForGood(tab))) return isRead;
   takeOverdueTurns(tab);
-  await readMissed(tab);
+  return readMissed(tab);
 }
 
-async function readMissed(tab: Tab): Promise<void> {
-  if (tab.missed !== 'something' || tab.away) return;
+async function readMissed(tab: Tab): Promise<boolean> {
+  if (tab.missed !== 'something' || tab.away) return true;
   const { identity } = tab;
   tab.missed = 'reading';
   while (identity === tab.identity && isQuiet(tab.turns) && !tab.unreceipted) {
@@ -41,15 +42,17 @@ async function readMissed(tab: Tab): Promise<void> {
     // In the middle of a turn the store holds but a part of what was missed.
     const isWhole = read && (read.length === 0 || read.at(-1)?.kind === 'assistant');
     tab.missed = isWhole ? 'nothing' : 'something';
-    return merge(tab, read);
+    merge(tab, read);
+    return read !== undefined;
   }
   tab.missed = 'something';
+  return true;
 }
 
 /** Asks the store once more about turns of which nobody heard the end. */
-export async function resolveDoubts(tab: Tab): Promise<void> {
+export async function resolveDoubts(tab: Tab): Promise<boolean> {
   if (tab.missed === 'nothing' && hasDoubts(tab)) tab.missed = 'something';
-  await catchUp(tab);
+  return catchUp(tab);
 }
 
 export const hasDoubts = (tab: Tab): boolean => tab.options.transcript.rows().some(isInDoubt);

@@ -1090,6 +1090,19 @@ test.each([
   expect([engine.asked('session.resume').length, engine.asked('prompt.submit').length]).toEqual([resumed, 2]);
 });
 
+test('whoever asks for news hears when the store couldn’t be read', async () => {
+  const chat = openPage({ connectionMode: 'remote' });
+  await chat.send('Hi');
+  start('t1');
+  complete('t1', 'Hello.');
+  const unread = () => Promise.reject(new Error('timeout'));
+  const readable = window.ostrelAPI;
+  vi.stubGlobal('ostrelAPI', { ...readable, getSessionMessagesSlice: unread, getSessionMessages: unread });
+  expect(await chat.transport.catchUp(true)).toBe(false);
+  vi.stubGlobal('ostrelAPI', readable);
+  expect(await chat.transport.catchUp(true)).toBe(true);
+});
+
 test('a line that is dead without having been cut is given up, and the store tells what became of the prompt', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -188,9 +188,9 @@ export interface DashboardTransportActions {
   endOfBegunRows(): number;
   /**
    * Looks into the store for the end of turns whose connection was lost. `hasNews`: it is known to hold something that
-   * the tab didn't hear.
+   * the tab didn't hear. False when the store couldn't be read.
    */
-  catchUp(hasNews?: boolean): Promise<void>;
+  catchUp(hasNews?: boolean): Promise<boolean>;
   /** Whoever looked for messages has found out what became of them. */
   endLooking(): void;
   /** Whether the engine provably does nothing for this conversation; it is asked if it hasn't said so. */
