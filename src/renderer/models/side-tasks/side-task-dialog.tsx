@@ -69,6 +69,7 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
       title={`${t('constants.auxiliaryTitle')} - ${t(TASK_LABELS[config.task].name)}`}
       submitLabel={t('common.save')}
       onSubmit={save}
+      unsaved={provider !== config.provider || model !== config.model || baseUrl !== config.baseUrl}
       error={error}
     >
       <Field label={t('constants.auxiliaryProviderLabel')}>
