@@ -17,7 +17,7 @@ export const errorsEn = {
     "Quorvel is installed, but a health check didn't complete. The app should still work — reinstall if you run into issues.",
   verifyReinstall: 'Reinstall',
   verifyDismiss: 'Dismiss',
-  connectionLost: 'The connection was lost. Quorvel is looking whether the message arrived, and how the task ended.',
+  connectionLost: 'The connection was lost. Quorvel is checking whether the message arrived, and how the task ended.',
   endUnheard: 'The connection was lost, and how the task ended is unknown.',
   cameBack: 'A message didn’t reach the agent. It is back in the text field.',
   notSent: 'The connection to the chat was lost. This message was not sent.',
