@@ -15,9 +15,6 @@ import { Waiting } from './waiting.tsx';
 import { WaysOut } from './ways-out.tsx';
 import './account.css';
 
-/** What the service hasn't said, or has said in nobody's words. */
-const NO_WORD = ['network', 'server-error'];
-
 type View = 'account' | 'recharge' | 'history';
 
 /** The settings' section "account". */
@@ -83,8 +80,8 @@ export function AccountPane() {
       ) : unknown ? (
         <>
           <LoadFailure onRetry={refresh}>{t('settings.account.statusLoadFailed')}</LoadFailure>
-          {/* Only a signed-in person's status needs the service, and signing out does not */}
-          {NO_WORD.includes(status.error ?? '') && <WaysOut leaving={leaving} canDelete={false} />}
+          {/* Signing out doesn't need the service, whatever it says */}
+          <WaysOut leaving={leaving} canDelete={false} />
         </>
       ) : (
         <>

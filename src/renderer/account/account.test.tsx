@@ -177,6 +177,11 @@ test.each([
   expect(screen.queryByRole('button', { name: 'Sign out', busy: true })).toBeNull();
 });
 
+test.each(['network', 'maintenance'])('who can’t be shown for “%s” can sign out all the same', async (error) => {
+  showPane({ authStatus: () => ({ available: true, loggedIn: false, error }) });
+  await screen.findByRole('button', { name: 'Sign out' });
+});
+
 test('an organisation’s identity stands in place of the account', async () => {
   showPane({
     orgCurrent: () => ({ ok: true, kind: 'org', orgId: '5' }),
