@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubApi } from '../../api.fixture.ts';
 import { DraftRuntime } from '../drafts/index.ts';
 import { createOutbox } from '../outbox/index.ts';
-import { type ChatTurn, createTurn } from '../rows/index.ts';
+import { type ChatMessage, type ChatTurn, createTurn } from '../rows/index.ts';
 import { createTranscript } from '../transport/index.ts';
 import { createLooking } from './looking.ts';
 import { createPageStore } from './state.ts';
@@ -11,7 +11,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A message that left just before the line was lost, or its page. What the store says of it is the test's. */
-function loseMessage(end: Partial<ChatTurn> | 'page' = { status: 'failed', inDoubt: true }) {
+function loseMessage(
+  end: Partial<ChatTurn> | 'page' = { status: 'failed', inDoubt: true },
+  stored: ChatMessage[] = [],
+) {
   const line = { isReadable: true, isAtRest: true, isAway: false, questions: [] as string[] };
   stubApi({
     keepMessage: () => {},
@@ -36,17 +39,18 @@ function loseMessage(end: Partial<ChatTurn> | 'page' = { status: 'failed', inDou
     Object.assign(turn, end);
   }
   const row = { id: turn.userId, role: 'user' as const, content: 'Hello', turnId: turn.turnId };
-  const transcript = createTranscript(end === 'page' ? [] : [row]);
+  const transcript = createTranscript(end === 'page' ? stored : [row]);
+  const keepBelow = vi.fn();
   const catchUp = vi.fn(async () => true);
   const look = createLooking({
     ...{ outbox, transcript, store: createPageStore('s'), tell: () => {} },
-    transport: () => ({ catchUp, endLooking: () => {}, isAtRest: async () => line.isAtRest }),
+    transport: () => ({ catchUp, keepBelow, endLooking: () => {}, isAtRest: async () => line.isAtRest }),
     now: () => ({ profile: 'default', engineIsOurs: true, isAway: () => line.isAway }),
     lease: () => () => true,
   });
   void look();
   const stands = () => [draft.read()?.text, transcript.rows().length];
-  return { line, stands, catchUp, after: (seconds: number) => vi.advanceTimersByTimeAsync(1000 * seconds) };
+  return { line, stands, catchUp, keepBelow, after: (seconds: number) => vi.advanceTimersByTimeAsync(1000 * seconds) };
 }
 
 test('it comes back only once the store was really read, the engine rests and the last look lacks it', async () => {
@@ -74,6 +78,14 @@ test.each<[string, Partial<ChatTurn> | 'page']>([
   line.isAtRest = true;
   await after(2);
   expect(stands()).toEqual(['Hello', 0]);
+});
+
+test.each([
+  ['waits behind a question that the engine is still at', ['user'], 1],
+  ['is what the engine is at, if all before it is answered', ['user', 'agent'], 0],
+] as const)('what an earlier page sent %s', (_, roles, below) => {
+  const stored = roles.map((role, index) => ({ id: `db-${index + 1}`, role, content: role }));
+  expect(loseMessage('page', stored).keepBelow).toHaveBeenCalledTimes(below);
 });
 
 test('while another engine is connected, its store proves nothing', async () => {

@@ -9,7 +9,7 @@ interface LookingDeps {
   outbox: Outbox;
   store: PageStore;
   transcript: Transcript;
-  transport(): Pick<DashboardChatTransport, 'catchUp' | 'endLooking' | 'isAtRest'>;
+  transport(): Pick<DashboardChatTransport, 'catchUp' | 'endLooking' | 'isAtRest' | 'keepBelow'>;
   now(): { profile: string; engineIsOurs: boolean; isAway(): boolean };
   /** Gives a test whether the chat is still that of this moment. */
   lease(): () => boolean;
@@ -70,7 +70,10 @@ export function createLooking({ outbox, store, transcript, transport, now, lease
         ...(prompt !== undefined && { prompt }),
         ...(attachments.length > 0 && { attachments }),
       };
+      const last = transcript.rows().at(-1);
       transcript.update((rows) => (rows.some((known) => isNoteOf(sending, known)) ? rows : [...rows, row]));
+      const isAnswered = !last || (isBubbleMessage(last) && last.role === 'agent');
+      if (!isAnswered) transport().keepBelow(turn);
     }
   }
 

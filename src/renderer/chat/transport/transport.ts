@@ -21,7 +21,7 @@ import { execSlash } from './side/slash.ts';
 import { prepareVoiceHistory } from './side/voice-history.ts';
 import { interrupt } from './stopping.ts';
 import { createTab, endOfBegunRows, NOTHING_ASKED, noteMissed, runtimeSession, type Tab } from './tab.ts';
-import { NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
+import { keepBelow, NO_TURNS, notBegun, resumeQueue, stop } from './turns.ts';
 import type { DashboardTransportActions, DashboardTransportOptions } from './types.ts';
 
 interface Transport extends DashboardTransportActions {
@@ -136,6 +136,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
 
     executingTurn: () => tab.turns.executing?.turn ?? null,
     endOfBegunRows: () => endOfBegunRows(tab.options.transcript.rows(), tab.turns),
+    keepBelow: (turn) => tab.setTurns(keepBelow(tab.turns, turn)),
     catchUp(hasNews = false) {
       if (hasNews) noteMissed(tab);
       return resolveDoubts(tab);

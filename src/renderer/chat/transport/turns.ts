@@ -97,7 +97,13 @@ export function release(turns: Turns, turn: ChatTurn): Turns {
 /** The prompt never got there. What the engine may still say of earlier work doesn't answer it. */
 export function keepBack(turns: Turns, turn: ChatTurn): Turns {
   const mayHearMore = turns.preparing.includes(turn) && turns.running !== false;
-  return { ...release(turns, turn), cancelled: [...turns.cancelled, ...(mayHearMore ? [turn] : [])] };
+  const released = release(turns, turn);
+  return mayHearMore ? keepBelow(released, turn) : released;
+}
+
+/** Its rows stand below all that the engine still says of the turn before it. */
+export function keepBelow(turns: Turns, turn: ChatTurn): Turns {
+  return { ...turns, cancelled: [...turns.cancelled, turn] };
 }
 
 /**

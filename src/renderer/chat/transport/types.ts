@@ -186,6 +186,8 @@ export interface DashboardTransportActions {
   executingTurn(): ChatTurn | null;
   /** Where that turn's rows end: below stand asides, and the messages that the engine hasn't begun. */
   endOfBegunRows(): number;
+  /** This message of an earlier page waits in the engine's queue: what the turn before it still says stands above it. */
+  keepBelow(turn: ChatTurn): void;
   /**
    * Looks into the store for the end of turns whose connection was lost. `hasNews`: it is known to hold something that
    * the tab didn't hear. False when the store couldn't be read.
