@@ -106,9 +106,12 @@ test.each([
   expect(read(play([say(after), complete(text)], {}, steered))).toEqual(rows);
 });
 
-test('the end of a step that ran while the line was lost stands at that step, whatever was said since', () => {
+test.each([
+  ['ran while the line was lost', { observationEnded: true as const }],
+  ['was read from the store', { turnId: undefined, status: undefined }],
+])('the end of a step that %s stands at that step, whatever was said since', (_, state) => {
   const { messages } = play([begin('a')]);
-  const lost = messages.map((row) => (row.kind === 'tool_call' ? { ...row, observationEnded: true as const } : row));
+  const lost = messages.map((row) => (row.kind === 'tool_call' ? { ...row, ...state } : row)) as ChatMessage[];
   const { userId: id, turnId } = createTurn('user-approve');
   const since: BubbleMessage = { id, role: 'user', content: '/approve', turnId };
   const later = { activeTurn: { ...createTurn('engine'), startIndex: lost.length + 1 } };

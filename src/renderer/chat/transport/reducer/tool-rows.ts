@@ -3,7 +3,7 @@ import {
   allocateToolRowId,
   type ChatMessage,
   insertRow,
-  isSaidAs,
+  isSaidIntoTurn,
   mayHold,
   putToolResult,
   type ToolCallMessage,
@@ -12,9 +12,6 @@ import {
 import type { Rows } from '../transcript.ts';
 
 const isSubagent = (callId: string): boolean => callId.startsWith('subagent:');
-
-/** A message with which the user steered the running turn. The turn's calls go on behind it. */
-const isLiveRedirectBubble = (row: ChatMessage): boolean => row.role === 'user' && isSaidAs(row, 'user-redirect');
 
 /**
  * Opens or updates the call's row, and puts its result after it: in place, since a turn may have tens of thousands. What
@@ -57,7 +54,7 @@ function findToolCallIndex(rows: Rows, event: ChatToolEvent, turnId: string | un
   let sameTurn = true;
   for (let index = end - 1; index >= 0; index--) {
     const row = rows[index];
-    if (row?.role === 'user' && !isLiveRedirectBubble(row)) sameTurn = false;
+    if (row?.role === 'user' && !isSaidIntoTurn(row)) sameTurn = false;
     if (row?.kind !== 'tool_call' || !isSameCall(row, event)) continue;
     const isOwn = sameTurn || isSubagent(event.callId) || (turnId !== undefined && row.turnId === turnId);
     if (isOwn || isUnheardCall(row, event)) return index;
