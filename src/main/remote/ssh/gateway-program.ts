@@ -66,7 +66,7 @@ def start():
     launch("start")
 
 def launch(verb):
-    child = None
+    child, before = None, process()
     if managed:
         systemd(verb)
     else:
@@ -77,7 +77,10 @@ def launch(verb):
         child = subprocess.Popen([engine] + asked["words"] + ["gateway"], env=env, start_new_session=True,
                                  stdin=subprocess.DEVNULL, stdout=log, stderr=log)
     failure = "the gateway did not start; see " + (UNIT if managed else home + "/logs/gateway-start.log")
-    until(lambda: (child and child.poll()) or (listens() and runs()), failure)
+    def is_up():
+        # The one that ends may listen for another moment.
+        return listens() and runs() and (not before or process() not in (None, before))
+    until(lambda: (child and child.poll()) or is_up(), failure)
     if not runs():
         sys.exit(failure)
 
