@@ -35,6 +35,8 @@ export interface WindowEvents {
   'conversations:search-again': [];
   /** A conversation of talk alone was stored: no turn's end brings it into the lists. */
   'voice-transcript-stored': [];
+  /** Somebody speaks, and may touch nothing for long. */
+  'voice:heard': [];
   /** The conversations of these profiles, some of which may be new, are those of the backup; `active` is to be shown. */
   'backup-imported': [imported: { profiles: string[]; active?: string }];
 }

@@ -17,6 +17,7 @@ export function QuitQuestion() {
       window.close();
       await window.ostrelAPI.quitApp(); // Some browsers let no page close its window.
     }
+    // Nobody reloads this page: its keys are taken. So whoever leaves it closes the window.
     function hold(event: BeforeUnloadEvent): void {
       if (agreed || !mayLoseByClosing()) return;
       event.preventDefault();

@@ -1,5 +1,6 @@
 import { createStore } from '../../store.ts';
 import { mayTakeFocusLater } from '../../ui/index.ts';
+import { raise } from '../../window-events.ts';
 import { openMicrophone, stopTracks } from '../audio/microphone.ts';
 import {
   localSpeechRefusal,
@@ -14,6 +15,7 @@ import { captureDraft } from './draft.ts';
 
 /** Ends by itself: somebody has forgotten it. */
 const LONGEST_MS = 1_800_000;
+const STILL_HEARD_MS = 60_000;
 
 interface Take {
   write(result: string): boolean;
@@ -24,6 +26,7 @@ interface Take {
   microphone?: MediaStream;
   recording?: Recording;
   timer?: ReturnType<typeof setTimeout>;
+  ticker?: ReturnType<typeof setInterval>;
 }
 
 /** Records once, recognises once, and writes one text into the draft. */
@@ -47,6 +50,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
     own.recording = startRecording(own.microphone);
     if (!own.recording) return fail(say('local.noRecorder'));
     own.timer = setTimeout(finish, LONGEST_MS);
+    own.ticker = setInterval(() => raise('voice:heard'), STILL_HEARD_MS);
     own.microphone.getAudioTracks()[0]?.addEventListener('ended', finish); // unplugged: what was said still counts
     window.addEventListener('keydown', dropOnEscape);
     host().holdPage(own.written.promise);
@@ -85,6 +89,7 @@ export function createDictation(host: () => VoiceHost, onError: (text: string, h
 
   function cancel(): void {
     clearTimeout(take?.timer);
+    clearInterval(take?.ticker);
     take?.recording?.discard();
     stopTracks(take?.microphone);
     take?.written.resolve(false);

@@ -1,6 +1,7 @@
 import { concatWav } from '../../../shared/voice/wav.ts';
 import { t } from '../../i18n/index.ts';
 import { createLatest } from '../../latest.ts';
+import { raise } from '../../window-events.ts';
 import {
   localSpeechRefusal,
   recognitionFailureText,
@@ -78,6 +79,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     const stopMonitor = monitorSpeechDuringPlayback({
       isPlaying: isVoicePlaybackActive,
       onSpeech() {
+        raise('voice:heard');
         if (!heard) {
           heard = Promise.withResolvers();
           host().holdPage(heard.promise);

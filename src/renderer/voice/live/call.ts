@@ -6,6 +6,7 @@ import type {
   OfferReply,
   VoiceAccount,
 } from '../../../shared/voice/live.ts';
+import { raise } from '../../window-events.ts';
 import type { VoiceHost } from '../host.ts';
 import { say } from '../words.ts';
 import type { GuardDeps } from './guard/input-guard.ts';
@@ -120,6 +121,7 @@ export function startLiveCall({ host, account, setup, verified, change, onError 
       },
       onEvent(event) {
         if (!current) return;
+        raise('voice:heard');
         work.event(event);
         keeper?.show(transcript.accept(event, elapsed()));
       },
