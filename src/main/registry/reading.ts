@@ -60,7 +60,11 @@ export function createRegistryReading(source: RegistrySource) {
     fetchModelRegistry: (force?: boolean): Promise<ModelRegistry> =>
       models(force).catch(({ message }: Error) => ({ providers: [], error: message || 'Failed to load models' })),
     fetchRegistryDetail,
-    listFolderFiles: async (folder: string) => (await allFiles()).filter((path) => path.startsWith(`${folder}/`)),
+    /** The item is of the newest index: an older list would lack it, or half of its files, and only serves where there is no other. */
+    async listFolderFiles(folder: string): Promise<string[]> {
+      const files = await allFiles(true).catch(() => allFiles());
+      return files.filter((path) => path.startsWith(`${folder}/`));
+    },
   };
 }
 

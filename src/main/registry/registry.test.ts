@@ -101,6 +101,14 @@ test("a folder arrives byte for byte, and never over the user's own", async () =
   expect(home.read('skills/coding/commit-message/SKILL.md')).toBe('My own');
 });
 
+test('an item that has grown since another was installed arrives whole', async () => {
+  const { install } = open();
+  expect(await install('workflows', 'weekly-review')).toEqual({ success: true });
+  registry.files['skills/short-mail/scripts/send.py'] = 'new';
+  expect(await install('skills', 'short-mail')).toEqual({ success: true });
+  expect(home.read('skills/uncategorized/short-mail/scripts/send.py')).toBe('new');
+});
+
 test('an agent becomes a profile, and leaves one of that name alone', async () => {
   home.write('profiles/editor/SOUL.md', 'My own');
   expect(await open().install('agents', 'editor')).toMatchObject({ success: false });
