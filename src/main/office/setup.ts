@@ -13,19 +13,28 @@ import { findNpm, resolveCommand, toolEnvironment } from './tools.ts';
 
 type Emit = (text: string) => void;
 
+/** Git itself waits for a silent line without end, and in a terminal for a name that nobody is asked for here. */
+const GIT_GIVES_UP = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60', GIT_TERMINAL_PROMPT: '0' };
+
 /** `task` is the tool with its first word, like "git clone". */
 async function runTool(task: string, invocation: CommandInvocation, cwd: string, emit: Emit): Promise<KavrinResult> {
   const { command, args, ...options } = invocation;
   const finish = await environmentFinisher(profileOrActive());
-  const env = finish(toolEnvironment());
+  const env = finish({ ...GIT_GIVES_UP, ...toolEnvironment() });
+  let end = () => {};
   try {
     const tool = spawn(command, args, { ...options, cwd, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    // Left behind, it would work in the same folder as that of the next run, and git removes it when it fails.
+    end = () => void tool.kill();
+    process.once('exit', end);
     for (const stream of [tool.stdout, tool.stderr])
       stream.setEncoding('utf8').on('data', (text) => emit(stripAnsi(text)));
     const [code, signal] = await once(tool, 'close');
     return code === 0 ? { success: true } : failed('tool-failed', { task, code: code ?? signal });
   } catch (error) {
     return failed('tool-not-run', { tool: task.replace(/ .*/, ''), reason: (error as Error).message });
+  } finally {
+    process.off('exit', end);
   }
 }
 
