@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { setKavrinPort } from './settings.ts';
@@ -19,4 +20,22 @@ test('the office has the model and the key of the agent in use', async () => {
   await setKavrinPort(3001);
   expect(home.read('quorvel-office/.env')).toMatch(/OSTREL_API_KEY=key-of-second\n(.*\n)*OSTREL_MODEL=model-of-second/);
   expect(home.read('.openclaw/kavrin/settings.json')).toContain('key-of-second');
+});
+
+test("the office's own settings stay, and each text that can't be read is kept", async () => {
+  vi.stubEnv('HOME', home.path(''));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const folder = '.openclaw/kavrin';
+  home.write(`${folder}/settings.json`, '\uFEFF{"theme": "dark"}');
+  await setKavrinPort(3001);
+  expect(JSON.parse(home.read(`${folder}/settings.json`))).toMatchObject({ theme: 'dark', adapter: 'quorvel' });
+  for (const text of ['{"theme": "dark",}', '{"theme": "light",}']) {
+    home.write(`${folder}/settings.json`, text);
+    await setKavrinPort(3001);
+  }
+  const kept = readdirSync(home.path(folder)).filter((name) => name !== 'settings.json');
+  expect(kept.map((name) => home.read(`${folder}/${name}`)).sort()).toEqual([
+    '{"theme": "dark",}',
+    '{"theme": "light",}',
+  ]);
 });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { whenFree } from '../../platform/files/index.ts';
 import { getApiServerKey, getModelConfig } from '../engine-files/index.ts';
 import { enginePaths, profileOrActive } from '../profile-paths/index.ts';
-import { safeWriteFile } from '../shared-files/index.ts';
+import { parseJsonObject, safeWriteFile, setAside, settledBytes } from '../shared-files/index.ts';
 
 const DEFAULT_PORT = 3000;
 const DEFAULT_ADAPTER_PORT = 18989;
@@ -60,21 +60,12 @@ export async function writeKavrinSettings(agent?: string): Promise<void> {
     await write(address, profile).catch((error) => console.warn('[office] settings not written:', error.message));
 }
 
-function parseSettings(text: string): object | undefined {
-  try {
-    const settings = JSON.parse(text);
-    return settings && typeof settings === 'object' && !Array.isArray(settings) ? settings : undefined;
-  } catch {
-    return undefined; // the caller keeps a copy
-  }
-}
-
 async function writeOwnSettings(url: string, profile: string): Promise<void> {
   const file = join(homedir(), '.openclaw/kavrin/settings.json');
-  const present = await textOf(file);
-  const settings = parseSettings(present);
+  const present = settledBytes(file)?.toString();
+  const settings = parseJsonObject(present);
   // The file is another program's: what can't be read may still be mended by hand.
-  if (present && !settings && !existsSync(`${file}.invalid`)) safeWriteFile(`${file}.invalid`, present, 0o600);
+  if (present?.trim() && !settings) setAside(file, present);
   const wanted = JSON.stringify({ ...settings, adapter: 'quorvel', url, token: getApiServerKey(profile) }, null, 2);
   if (wanted !== present) safeWriteFile(file, wanted, 0o600);
 }
