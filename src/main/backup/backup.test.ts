@@ -138,8 +138,9 @@ test('a new agent’s schedules go on though Quorvel is killed while the next ag
 test('what was due since the backup was made isn’t run at once, by a new agent or one that is replaced', async () => {
   const due = '2020-01-06T08:00:00+00:00';
   const job = { id: 'a', name: 'Report', prompt: 'Report', schedule: '0 8 * * 1', enabled: true, state: 'scheduled' };
-  const jobs = JSON.stringify({ jobs: [{ ...job, next_run_at: due }] });
-  for (const agent of Object.values(AGENTS)) home.write(`${agent}cron/jobs.json`, jobs);
+  const long = { ...job, prompt: 'Report. '.repeat(1 << 20) };
+  for (const [index, agent] of Object.values(AGENTS).entries())
+    home.write(`${agent}cron/jobs.json`, JSON.stringify({ jobs: [{ ...(index ? long : job), next_run_at: due }] }));
   const backup = await runOstrelBackup();
   const archive = backup.success ? backup.path : '';
   expect((await questionOf(archive)).differences).toEqual([]);

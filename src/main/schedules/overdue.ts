@@ -22,8 +22,9 @@ export function pauseOverdueJobs(store: Buffer): { store: Buffer; ids: string[] 
       .filter(isOverdue)
       .map(({ id }) => id);
     if (ids.length === 0) return { store, ids };
+    const overdue = new Set(ids);
     for (const job of listOf(Array.isArray(content) ? content : content.jobs)) {
-      if (ids.includes(String(fieldsOf(job).id)))
+      if (overdue.has(String(fieldsOf(job).id)))
         Object.assign(job as object, { enabled: false, state: 'paused', next_run_at: null });
     }
     return { store: Buffer.from(JSON.stringify(content, undefined, 2)), ids };
@@ -43,7 +44,8 @@ export async function resumeJobs(
   const change = (action: 'pause' | 'resume', id: string) => road.change(action, id).catch(() => {});
   for (const id of ids.slice(0, MOST_RESUMED)) await change('resume', id);
   const planned = await road.list(true).catch(() => []);
-  const left = planned.filter((job) => ids.includes(job.id) && (job.state === 'paused' || isOverdue(job)));
+  const brought = new Set(ids);
+  const left = planned.filter((job) => brought.has(job.id) && (job.state === 'paused' || isOverdue(job)));
   for (const { id } of left.filter(isOverdue)) await change('pause', id);
   return left.map(({ name }) => name);
 }

@@ -29,6 +29,8 @@ import { type Inventory, MOST_DOCUMENT_BYTES } from './things/inventory.ts';
 
 /** An empty file takes no room in an archive, but some on the disk. */
 const MOST_ENTRIES = 1_000_000;
+/** Schedules are read however many they are, or the overdue ones would all run at once. */
+const MOST_SCHEDULE_BYTES = 64 << 20;
 
 interface CopyParts {
   /** Notes what the profile brings. */
@@ -54,13 +56,15 @@ export async function copyProfile(
 
   async function copyDocument(name: DocumentName, entry: Entry, add: AddEntry): Promise<void> {
     const arriving = name === BOX_RECORD ? BROUGHT_BOX_RECORD : name;
-    if (entry.size > MOST_DOCUMENT_BYTES) {
-      // What belongs to the computer has to be taken out of these.
-      if (name === '.env' || name === 'config.yaml') throw new ArchiveError('archive-damaged', { entry: name });
+    const isSchedules = name === 'cron/jobs.json';
+    if (entry.size > (isSchedules ? MOST_SCHEDULE_BYTES : MOST_DOCUMENT_BYTES)) {
+      // None of these may arrive as it stands.
+      if (name === '.env' || name === 'config.yaml' || isSchedules)
+        throw new ArchiveError('archive-damaged', { entry: name });
       return add({ ...entry, name: arriving, read: () => inventory.readFile([name], entry.size, entry.read()) });
     }
     const brought = await buffer(entry.read());
-    if (name === 'cron/jobs.json') return copyJobs(name, brought, entry, add);
+    if (isSchedules) return copyJobs(name, brought, entry, add);
     const change = { '.env': withComputersVariables, 'config.yaml': withComputersSettings }[name as string];
     const bytes = change?.(brought, profile) ?? brought;
     return add({
