@@ -105,7 +105,7 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     expect(prompts().filter((prompt) => prompt.startsWith('Counting'))).toHaveLength(1);
   });
 
-  test('a gateway that its user stops under an answer stays stopped until the next message', async () => {
+  test('a gateway that its user stops under an answer stays stopped until the next message, also after reopening', async () => {
     await begin();
     await say(page, 'Counting !slow:100');
     await expect.poll(() => prompts()).toContain('Counting !slow:100');
@@ -115,6 +115,10 @@ describe.skipIf(!hasSshd)('a chat over SSH', () => {
     expect(await page.evaluate(() => ostrelAPI.listCronJobs())).toEqual([]); // as the page of schedules asks
     await expect(page.evaluate(() => ostrelAPI.updateSessionTitle('any', 'New'))).rejects.toThrow('网关已停止');
     expect(await page.evaluate(() => ostrelAPI.runOstrelUpdate())).toEqual({ success: true });
+    await ssh.application.quit();
+    ({ page } = await ssh.start());
+    await page.getByRole('navigation').getByText('Counting').click();
+    await wait(2000);
     expect(await page.evaluate(() => ostrelAPI.gatewayStatus())).toBe(false);
     await say(page, 'Go on');
     await text('This is practice, the').waitFor();

@@ -82,7 +82,7 @@ export {
 } from './settings/config-file.ts';
 export { recoverConfigYaml } from './settings/config-recovery.ts';
 export { resolveConnectionApiKeyUpdate } from './settings/connection-settings.ts';
-export { readDesktopConfig } from './settings/desktop-config.ts';
+export { changeDesktopConfig, readDesktopConfig } from './settings/desktop-config.ts';
 export { editedEnvText, readEnv, setEnvValue, setEnvValues } from './settings/env-file.ts';
 export { type EnvValues, envStatements, parseEnv } from './settings/env-text.ts';
 export { findFileFaults } from './settings/file-faults.ts';

@@ -13,6 +13,8 @@ export interface DesktopConfig {
   remoteChatTransport?: string;
   sshChatTransport?: string;
   sshConfig?: Record<string, unknown>;
+  /** By host, the profiles whose gateways their user has stopped there. */
+  stoppedSshGateways?: Record<string, unknown>;
   locale?: string;
   [other: string]: unknown;
 }

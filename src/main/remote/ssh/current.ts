@@ -1,7 +1,9 @@
+import { enginePlaceOf } from '../../../shared/engine/connection.ts';
 import { getConnectionConfig } from '../../engine-files/index.ts';
 import { RemoteError } from '../failure.ts';
 import { createSshGateways } from './gateway.ts';
 import { openSshLine, type SshLine } from './line/line.ts';
+import { createStoppedGateways } from './stopped-gateways.ts';
 
 export interface SshHost {
   line: SshLine;
@@ -12,14 +14,16 @@ let held: (SshHost & { settings: string }) | undefined;
 
 /** The host of the saved connection. Take it once for an operation, so that all its steps reach the same one. */
 export function sshHost(): SshHost {
-  const { mode, ssh } = getConnectionConfig();
+  const connection = getConnectionConfig();
+  const { mode, ssh } = connection;
   if (mode !== 'ssh') throw new RemoteError('connection-changed');
   const settings = JSON.stringify(ssh);
   if (held?.settings === settings) return held;
   closeSshLine();
   const line = openSshLine(ssh);
   const mayPatch = () => getConnectionConfig().sshChatTransport !== 'legacy';
-  held = { settings, line, gateways: createSshGateways(line, { ...ssh, mayPatch }) };
+  const stopped = createStoppedGateways(enginePlaceOf(connection));
+  held = { settings, line, gateways: createSshGateways(line, { ...ssh, mayPatch, stopped }) };
   return held;
 }
 

@@ -9,6 +9,7 @@ import { GATEWAY_PROGRAM, type GatewayState } from './gateway-program.ts';
 import { type GatewaySettings, giveKey, ownPort, readGatewaySettings } from './gateway-settings.ts';
 import type { SshLine } from './line/line.ts';
 import { ensureSshDashboardCompatibility } from './patch.ts';
+import type { StoppedGateways } from './stopped-gateways.ts';
 
 /** An end and a start, each of which may take 40 s. */
 const CHANGE_MS = 90_000;
@@ -46,6 +47,7 @@ interface SshGatewayOptions {
   localPort?: number;
   /** False while the user keeps to the legacy road: the engine is then left as it is. */
   mayPatch?(): boolean;
+  stopped?: StoppedGateways;
 }
 
 function assertNoStranger({ foreignPorts }: GatewayState, port: number): void {
@@ -53,14 +55,15 @@ function assertNoStranger({ foreignPorts }: GatewayState, port: number): void {
 }
 
 /** The gateways of one host. */
-export function createSshGateways(line: SshLine, { remotePort, localPort, mayPatch = () => true }: SshGatewayOptions) {
+export function createSshGateways(
+  line: SshLine,
+  { remotePort, localPort, mayPatch = () => true, stopped = new Set() }: SshGatewayOptions,
+) {
   /** By profile: the last of its starts and stops, the look that is under way, and what the last one found. */
   const changes = new Map<string, Promise<unknown>>();
   const looking = new Map<string, Promise<Gateway>>();
   const known = new Map<string, Gateway>();
   const standpoints = new Map<string, Standpoint>();
-  /** By their user, and nobody has started them since. */
-  const stopped = new Set<string>();
   let lastWarning = '';
 
   const control = (action: 'status' | Change | 'stop', profile: string, home: string, more = {}) =>
@@ -212,9 +215,10 @@ export function createSshGateways(line: SshLine, { remotePort, localPort, mayPat
       });
     },
 
+    /** Not for good when the profile is deleted: another one may get its name. */
     stop(name?: string, isForGood = false): Promise<void> {
       const profile = profileKey(name);
-      const note = () => isForGood && stopped.add(profile);
+      const note = () => (isForGood ? stopped.add(profile) : stopped.delete(profile));
       note();
       looking.delete(profile); // Whoever asks from now on waits for a look after the stop.
       return inTurn(profile, async () => {

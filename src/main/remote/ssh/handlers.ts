@@ -73,7 +73,11 @@ export function createSshHandlers(passThrough: PassThrough, deps: SshDeps) {
       return dashboardStatus(profile);
     },
     'dashboard-status': (profile) => dashboardStatus(profile, true),
-    'start-ssh-tunnel': () => start().then(() => true),
+    async 'start-ssh-tunnel'() {
+      // To find out, the line is opened: that is all for a gateway that its user has stopped.
+      if (!(await sshHost().gateways.isStopped())) await start();
+      return true;
+    },
     'gateway-status': runs,
     'is-gateway-stopped': async (profile) => !(await runs(profile)),
     'start-gateway': (profile) =>
