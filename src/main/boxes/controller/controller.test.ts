@@ -237,6 +237,21 @@ describe('a box that is connected', () => {
     await expect.poll(() => home.read('config.yaml')).toContain('quorvel-box-chat');
   });
 
+  test('while the engines restart for another one is connected once they have', async () => {
+    const [box, other] = [await runningBox('B1'), await runningBox('B2')];
+    const { boxes, engine, ask } = await openController();
+    const started = Promise.withResolvers<void>();
+    engine.whenStarted = () => started.promise;
+    void ask('intranet-sync', box.address, 'B1');
+    await expect.poll(() => engine.restarts).toBe(1);
+    expect(await ask('intranet-sync', other.address, 'B2')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
+    started.resolve();
+    await expect.poll(() => boxes.status(), { timeout: 10_000 }).toMatchObject({
+      phase: 'ready',
+      snapshot: { box: { serialNumber: 'B2' } },
+    });
+  });
+
   test('writes nothing under an answer that began while the server was asked, nor after a cancel', async () => {
     const box = await runningBox();
     const { boxes, engine, ask, context } = await openController();

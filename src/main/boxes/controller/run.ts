@@ -10,7 +10,15 @@ import { abandonPreparations, takeAnswers, takeResult, takeSnapshot } from './ou
 
 /** One run at a time, then an attempt to bring what it saved into effect. Its outcome stands in the status. */
 export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsReady?: () => void): Promise<void> {
-  if (!isUsable(it) || isOccupied(it)) return;
+  if (!isUsable(it)) return;
+  if (isOccupied(it)) {
+    // What the user wants is taken up once the engines have restarted.
+    if (wish.afterSync && !it.syncController) {
+      it.wish = wish;
+      takeResult(it, { status: 'runtime-busy' });
+    }
+    return;
+  }
   const version = readVersion(it);
   if (version === undefined) return takeResult(it, { status: 'failed', code: 'mcp-config-failed' });
   it.baseline = version;
