@@ -269,6 +269,13 @@ describe('an import', () => {
     expect(await from('in')).toMatchObject({ error: 'import-link' });
   });
 
+  test('of a folder with the skill in it takes nothing of what lies beside that', async () => {
+    home.write('in/minutes/SKILL.md', '# Minutes');
+    symlinkSync(home.path(), home.path('in/everything'));
+    expect(await from('in')).toMatchObject({ success: true, name: 'minutes' });
+    expect(home.read('skills/imported/minutes/SKILL.md')).toBe('# Minutes');
+  });
+
   test('of one skill twice at once succeeds once', async () => {
     const file = await archive({ 'SKILL.md': 'Named after its archive' });
     const results = await Promise.all([1, 2].map(() => importLocalSkill(file, skillTarget())));

@@ -21,10 +21,11 @@ export async function takeIn(source: string, room: string): Promise<ImportSource
   if (found.isSymbolicLink()) throw new Refusal('import-link');
   if (found.isDirectory()) {
     const inner = await innerFolder(source);
-    if (!(await holdsSomething(join(source, inner)))) throw new Refusal('import-not-skill');
-    await copyFolder(source, copy);
+    const folder = join(source, inner); // Around it may lie all that somebody ever downloaded.
+    if (!(await holdsSomething(folder))) throw new Refusal('import-not-skill');
+    await copyFolder(folder, copy);
     await writeTextsAsUtf8(copy);
-    return { folder: join(copy, inner), name: inner || basename(source) };
+    return { folder: copy, name: inner || basename(source) };
   }
   if (found.isFile() && basename(source).toUpperCase() === SKILL_FILE.toUpperCase()) {
     await mkdir(copy);
