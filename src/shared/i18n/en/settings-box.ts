@@ -97,7 +97,8 @@ export const settingsBoxEn = {
     'address-update-failed': 'The address wasn’t updated. The connection and settings were kept; try again.',
     'box-incompatible': 'Incompatible version. Contact your administrator.',
     'box-unreachable': 'The appliance can’t be reached. Press “Find” to look for it again. What was set up stays.',
-    'manifest-invalid': 'The appliance sent no valid settings. Yours were kept.',
+    'manifest-invalid':
+      'The appliance sent no valid settings, or the files here can’t be used (.env, intranet-managed.json). Nothing was changed.',
     'mcp-package-invalid': 'The package couldn’t be prepared. Your settings were kept.',
     'mcp-package-late': 'Its package is still being fetched. It will be set up by itself.',
     'mcp-runtime-missing': 'This computer lacks what the service needs to run. Your settings were kept.',

@@ -92,7 +92,8 @@ export const settingsBoxZh = {
     'address-update-failed': '地址更新未完成，原连接与配置已保留，请重试。',
     'box-incompatible': '版本不兼容，请联系管理员',
     'box-unreachable': '连不上一体机，请点“查找”重新找，已配好的内容保留。',
-    'manifest-invalid': '未能取得有效配置清单，当前配置已保留。',
+    'manifest-invalid':
+      '一体机发来的配置清单无效，或者这台电脑上的配置文件（.env、intranet-managed.json）无法读写。当前配置已保留。',
     'mcp-package-invalid': '程序包准备失败，当前配置已保留。',
     'mcp-package-late': '程序包仍在下载，完成后会自动配置。',
     'mcp-runtime-missing': '本机缺少服务所需运行环境，当前配置已保留。',
