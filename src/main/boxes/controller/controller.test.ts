@@ -246,10 +246,12 @@ describe('a box that is connected', () => {
     await expect.poll(() => engine.restarts).toBe(1);
     expect(await ask('intranet-sync', other.address, 'B2')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
     started.resolve();
-    await expect.poll(() => boxes.status(), { timeout: 10_000 }).toMatchObject({
-      phase: 'ready',
-      snapshot: { box: { serialNumber: 'B2' } },
-    });
+    await expect
+      .poll(() => boxes.status(), { timeout: 10_000 })
+      .toMatchObject({
+        phase: 'ready',
+        snapshot: { box: { serialNumber: 'B2' } },
+      });
   });
 
   test('writes nothing under an answer that began while the server was asked, nor after a cancel', async () => {

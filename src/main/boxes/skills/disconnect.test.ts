@@ -1,4 +1,4 @@
-import { appendFileSync, lstatSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { appendFileSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { pythonService, sharedSkill } from '../../../../peers/box/record.ts';
@@ -117,6 +117,17 @@ test.each([
   });
   expect(await session().disconnect('B1')).toBe('committed');
   expect(read('.env').includes('BOX_KB_TOKEN')).toBe(stays);
+});
+
+test.each([
+  ['half a list', 'mcp_servers: [\n'],
+  ['another encoding', Buffer.from([0x23, 0x20, 0xce, 0xd2, 0x0a])],
+])('a profile that the box has never touched is no obstacle with %s', async (_, config) => {
+  const { root, session, read } = await connected({ 'config.yaml': '', 'profiles/apart/config.yaml': '' });
+  writeFileSync(join(root, 'profiles/apart/config.yaml'), config);
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect(read('.env')).not.toContain('BOX_KB_TOKEN');
+  expect(readFileSync(join(root, 'profiles/apart/config.yaml'))).toEqual(Buffer.from(config));
 });
 
 test.each(['config.yaml', 'profiles/apart/config.yaml'])(

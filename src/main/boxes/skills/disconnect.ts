@@ -159,8 +159,12 @@ function planProfiles(
   return { profiles: plans.map(({ profile }) => profile), references: files.references(), files: files.written() };
 }
 
-/** Takes in the bindings that earlier versions kept in the profiles, drops those of deleted ones, and names all profiles. */
-function gatherBindings(root: string, { profileBindings }: OwnershipManifest): string[] {
+/**
+ * Takes in the bindings that earlier versions kept in the profiles, drops those of deleted ones, and names all profiles but
+ * those that no box has touched and no engine can read.
+ */
+function gatherBindings(root: string, document: OwnershipManifest): string[] {
+  const { profileBindings } = document;
   checkFoldersIfThere(join(root, 'profiles'));
   const named = subfolders(join(root, 'profiles')).filter((name) => name !== 'default' && isProfileKey(name));
   for (const profile of named) {
@@ -170,7 +174,17 @@ function gatherBindings(root: string, { profileBindings }: OwnershipManifest): s
   for (const profile of Object.keys(profileBindings)) {
     if (!exists(profileFolder(root, profile))) delete profileBindings[profile];
   }
-  return [...new Set([...Object.keys(profileBindings), ...named, 'default'])];
+  const all = new Set([...Object.keys(profileBindings), ...named, 'default']);
+  return [...all].filter((profile) => isInvolved(bindingOf(document, profile), null) || isReadable(root, profile));
+}
+
+function isReadable(root: string, profile: string): boolean {
+  try {
+    openYaml(textOf(settledBytes(disconnectFile(root, { profile, name: 'config.yaml' })), profile));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Whether a box other than `present` has left something there. A damaged record costs only its own profile. */

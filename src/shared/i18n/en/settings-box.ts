@@ -152,7 +152,8 @@ export const settingsBoxEn = {
   disconnectYes: 'Yes, disconnect',
   disconnectNo: 'Stay connected',
   disconnectBusy: 'Work is still running. Disconnect when it has ended.',
-  disconnectRefused: 'The appliance is still connected. Try again later.',
+  disconnectRefused:
+    'The appliance is still connected. Try again later. If that doesn’t help, an agent’s config.yaml may be damaged.',
   disconnectFailed: 'Disconnecting didn’t finish. Try again later.',
   state: {
     configured: 'Set up',
