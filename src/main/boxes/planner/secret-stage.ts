@@ -1,3 +1,4 @@
+import { check } from '../wire/fields.ts';
 import { ENTRY_INVALID } from '../wire/odd-entries.ts';
 import {
   planSecrets,
@@ -25,6 +26,8 @@ export interface BoxSecrets {
 
 interface SecretStage extends BoxSecrets {
   env: string;
+  /** `.env` is its owner's alone to change. */
+  isReadOnly?: boolean;
   recorded: readonly SecretOwner[] | undefined;
   consumers: readonly SecretConsumer[];
   deferred: readonly McpDeferral[];
@@ -36,8 +39,17 @@ interface SecretStage extends BoxSecrets {
  * left open, only the services that name one wait.
  */
 export function planSecretStage(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
+  const { env, isReadOnly, recorded = [] } = stage;
+  const planned = planWritable(stage);
+  // What was withdrawn stays there.
+  return isReadOnly && planned.env !== env ? { ...planned, env, owners: [...recorded] } : planned;
+}
+
+function planWritable(stage: SecretStage): SecretPlan & { deferred: McpDeferral[] } {
   try {
-    return planStage(stage);
+    const planned = planStage(stage);
+    check(!stage.isReadOnly || !stage.values || planned.env === stage.env, 'read-only');
+    return planned;
   } catch (error) {
     if (!stage.values) throw error;
     const waiting = stage.consumers.filter(

@@ -11,7 +11,7 @@ import {
   profileOwnership,
   rootOwnership,
 } from '../../box-manifest/index.ts';
-import { digest, type FileImage, fileBytes, openYaml, settledBytes } from '../../shared-files/index.ts';
+import { digest, type FileImage, fileBytes, isReadOnly, openYaml, settledBytes } from '../../shared-files/index.ts';
 import { checkFoldersIfThere, exists, subfolders, textOf } from '../disk.ts';
 import { planManagedDisconnect } from '../planner/disconnect.ts';
 import { forgetLeftRoutes } from '../planner/entries.ts';
@@ -148,7 +148,8 @@ function planProfiles(
     const removable = binding.secrets?.filter(
       (it) => it.boxSerialNumber !== present && !isNeeded(it.variable, profile),
     );
-    if (removable?.length)
+    // The lines in a file that is its owner's alone to change are theirs from now on.
+    if (removable?.length && !isReadOnly(disconnectFile(root, { profile, name: '.env' })))
       files.write(profile, '.env', planSecrets(files.read(profile, '.env'), removable, [], '', 'disconnect').env);
     binding.secrets &&= binding.secrets.filter(({ boxSerialNumber }) => boxSerialNumber === present);
     binding.packages &&= binding.packages.filter(({ boxSerialNumber }) => boxSerialNumber === present);

@@ -1,5 +1,6 @@
+import { join } from 'node:path';
 import type { AllowedOffer, DeviceBox, ManagedBinding } from '../../box-manifest/index.ts';
-import { openYaml } from '../../shared-files/index.ts';
+import { isReadOnly, openYaml } from '../../shared-files/index.ts';
 import { serviceRefusal } from '../consent/refusals.ts';
 import type { Artifact } from '../distribution.ts';
 import { isServiceKeyTaken, serviceKey } from '../planner/entries.ts';
@@ -69,7 +70,8 @@ function build(
       ...oddServers(input.hello.mcpServers).flatMap(({ key: name }) => (name ? { name, code: ENTRY_INVALID } : [])),
     ];
     trace.origin = 'secret-plan';
-    secrets = planSecretStage({ ...input.secrets, env, recorded: binding.secrets, consumers, deferred, serial });
+    const stage = { env, isReadOnly: isReadOnly(join(place.profileDir, '.env')), recorded: binding.secrets };
+    secrets = planSecretStage({ ...input.secrets, ...stage, consumers, deferred, serial });
   }
 
   const deferredMcp = secrets?.deferred ?? input.deferredMcp ?? [];

@@ -126,6 +126,24 @@ test.each([
   expect(Object.keys(files()).filter((path) => path.startsWith('managed-mcp'))).toEqual([]);
 });
 
+test('a read-only .env costs only the service that needs a secret, and keeps no other change back', async () => {
+  const { box, root, read, session, connect } = await office();
+  const lock = (isLocked: boolean) => chmodSync(join(root, '.env'), isLocked ? 0o400 : 0o600);
+  const outcome = async () => {
+    const { status, snapshot } = await connect();
+    return [status, ...(snapshot?.mcpServers?.map(({ code, state }) => code ?? state) ?? []), snapshot?.skillCount];
+  };
+  lock(true);
+  expect(await outcome()).toEqual(['committed', 'mcp-secret-unwritable', 'configured', 1]);
+  lock(false);
+  expect(await outcome()).toEqual(['committed', 'configured', 'configured', 1]);
+  lock(true);
+  box.services = [];
+  expect(await outcome()).toEqual(['committed', 1]);
+  expect(await session().disconnect('B1')).toBe('committed');
+  expect([read('config.yaml'), read('.env').includes(SECRET)]).toEqual([CONFIG, true]);
+});
+
 test("an edited secret is the user's: only its service is in conflict, and the disconnect leaves it", async () => {
   const { box, root, connect, sync, session, read, write } = await office();
   await connect();
@@ -305,8 +323,8 @@ test('skills that are slow keep nothing back, and go on between two runs', async
 
 test('slow skills are not fetched again and again for settings that can’t be written', async () => {
   const { box, root, sync } = await office({ switches: { on: '/api/v1/skills/minutes', delayMs: 2000 } });
-  chmodSync(join(root, '.env'), 0o444);
-  const { status, unfinished } = await sync({ address: box.address, patienceMs: 500 });
+  const onModelsReady = () => chmodSync(join(root, 'config.yaml'), 0o444);
+  const { status, unfinished } = await sync({ address: box.address, patienceMs: 500, onModelsReady });
   expect([status, unfinished]).toEqual(['failed', undefined]);
 });
 

@@ -110,7 +110,7 @@ export const settingsBoxEn = {
     'mcp-steering-variable':
       'It would change how programs on this computer run, so it was left out. Contact your administrator.',
     'mcp-secret-unwritable':
-      'Its keys can’t be stored. Look for a quotation mark without its partner among your own keys in the .env file.',
+      'Its keys can’t be stored. The .env file is read-only, or a quotation mark among your own keys in it lacks its partner.',
     'mcp-secrets-unavailable': 'The appliance didn’t give out its keys. The earlier settings were kept.',
     'mcp-config-conflict': 'A setting of your own has the same name, and wasn’t overwritten.',
     'runtime-busy': 'Ready; takes effect when the running work ends',
@@ -153,7 +153,7 @@ export const settingsBoxEn = {
   disconnectNo: 'Stay connected',
   disconnectBusy: 'Work is still running. Disconnect when it has ended.',
   disconnectRefused:
-    'The appliance is still connected. Try again later. If that doesn’t help, an agent’s config.yaml may be damaged.',
+    'The appliance is still connected. Try again later. If that doesn’t help, a profile’s config.yaml may be damaged or read-only.',
   disconnectFailed: 'Disconnecting didn’t finish. Try again later.',
   state: {
     configured: 'Set up',

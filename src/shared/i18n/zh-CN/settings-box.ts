@@ -103,7 +103,7 @@ export const settingsBoxZh = {
     'entry-invalid': '当前版本的应用无法识别这一项，已配好的内容保留。',
     'mcp-foreign-key': '它要用不属于它的密钥，已单独排除，请联系管理员。',
     'mcp-steering-variable': '它会改变本机程序的运行方式，已单独排除，请联系管理员。',
-    'mcp-secret-unwritable': '它的密钥无法保存。请检查 .env 文件里你自己的密钥，是否有引号没有成对。',
+    'mcp-secret-unwritable': '它的密钥无法保存。请检查 .env 文件是否为只读，或者其中你自己的密钥是否有引号没有成对。',
     'mcp-secrets-unavailable': '一体机没有给出所需密钥，已保留原来的配置。',
     'mcp-config-conflict': '本机已有同名个人配置，未覆盖。',
     'runtime-busy': '已准备好，等后台任务结束后启用',
@@ -145,7 +145,7 @@ export const settingsBoxZh = {
   disconnectYes: '确认断开',
   disconnectNo: '取消断开',
   disconnectBusy: '当前仍有任务运行，请结束后再断开。',
-  disconnectRefused: '断开未完成，请稍后重试。如果仍然不行，可能是某个档案的 config.yaml 已损坏。',
+  disconnectRefused: '断开未完成，请稍后重试。如果仍然不行，可能是某个档案的 config.yaml 已损坏或只读。',
   disconnectFailed: '断开未完成，请稍后重试。',
   state: {
     configured: '已配好',
