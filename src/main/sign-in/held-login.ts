@@ -23,10 +23,11 @@ export const holdLogin = (): HeldLogin => ({
 export const isHeldLoginCurrent = (held: HeldLogin) =>
   !accountTransitionBlocked() && JSON.stringify(holdLogin()) === JSON.stringify(held);
 
-/** Null when the service doesn't say. */
-export async function resolveAccountId(token: string): Promise<string | null> {
+/** Null for a login that the service has ended; undefined when it doesn't say. */
+export async function resolveAccountId(token: string): Promise<string | null | undefined> {
   const me = await fetchMe(token);
-  return me.ok ? normalizeAccountId(me.data?.accountId) : null;
+  if (me.status === 401 && me.error) return null;
+  return (me.ok && normalizeAccountId(me.data?.accountId)) || undefined;
 }
 
 /** This process shows the recovery window only: a login takes effect by a restart. */

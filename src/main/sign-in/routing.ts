@@ -70,12 +70,21 @@ export async function routeLoginToDataRoot(exit: RootExit, login: FreshLogin, he
 
   let verifiedPreviousAccountId: string | null = null;
   let installBound: boolean | null = null;
+  const priorLoginOnRoot = owner === null && getLoginGateOutcome() === 'succeeded';
   if (owner === null) {
     // A root without an owner that holds somebody's login is that person's; in doubt it is not this one's.
     if (state.recoveryReason || isSessionRecoveryRequired()) return switchTo(ownRoot);
-    if (held.token) verifiedPreviousAccountId = held.accountId ?? (await resolveAccountId(held.token));
-    else if (state.upgradeAdoptionPending) return switchTo(ownRoot);
-    else if (!remoteMode) installBound = installId() !== '' && !!(await askInstalls())?.includes(installId());
+    // Where the service doesn't say, the next try asks again: a new root would hide this one for ever.
+    if (held.token) {
+      const previous = held.accountId ?? (await resolveAccountId(held.token));
+      if (previous === undefined) return refused('network');
+      verifiedPreviousAccountId = previous;
+    } else if (state.upgradeAdoptionPending) return switchTo(ownRoot);
+    else if (!remoteMode && installId() !== '') {
+      const installs = await askInstalls();
+      if (!installs && priorLoginOnRoot) return refused('network');
+      installBound = installs?.includes(installId()) ?? false;
+    }
     if (isStale()) return refused('auth-superseded');
     if (held.token && verifiedPreviousAccountId !== accountId) return switchTo(ownRoot);
   }
@@ -88,7 +97,7 @@ export async function routeLoginToDataRoot(exit: RootExit, login: FreshLogin, he
     existingAccountRoot: own && (owner !== null || !sameDir(own.root, root)) ? own.root : null,
     newAccountRoot,
     installBound,
-    priorLoginOnRoot: owner === null && getLoginGateOutcome() === 'succeeded',
+    priorLoginOnRoot,
     verifiedPreviousAccountId,
   });
   if (decision.action === 'blocked') return refused('account-switch-remote-mode');

@@ -428,3 +428,21 @@ test('a service that sends its callers elsewhere gets no phone number there', as
   expect(await api.authSendCode(ANN, true)).toEqual({ ok: false, status: 0, error: 'network' });
   expect(cloud.heard).toEqual([]);
 });
+
+/** Nobody may know then whose an earlier version's root is, and a new one would hide it for ever. */
+test.each(['who has signed out', 'whose login names no account'])(
+  'a service in trouble hides no root of one %s',
+  async (who) => {
+    const { launch, cloud, rootNamed } = await createMachine();
+    cloud.records.accounts.push({ accountId: '42', phone: ANN, installs: ['of-home'] });
+    cloud.records.sessions.old = '42';
+    const before = await launch();
+    if (who === 'who has signed out') before.accounts.markLoginGateCompleted();
+    else before.accounts.saveSessionForAccount('old', undefined);
+    const { signIn } = await launch();
+    cloud.trials.add({ request: 'GET /auth/me', status: 503 });
+    expect(await signIn(ANN)).toEqual({ ok: false, error: 'network' });
+    expect(await signIn(ANN)).toMatchObject({ ok: true });
+    expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42' });
+  },
+);
