@@ -12,7 +12,7 @@ type AskInstalls = () => Promise<readonly string[] | undefined>;
 
 export async function installsOf(token: string): ReturnType<AskInstalls> {
   const { ok, data } = await fetchMe(token);
-  return ok ? (Array.isArray(data?.installs) ? data.installs : []) : undefined;
+  return ok ? (data?.installs ?? []) : undefined;
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { AccountRecord, IdentityApiResult } from '../../../shared/account.ts';
+import { fieldsOf, ifText, textsOf } from '../../../shared/record.ts';
 import { readEnv } from '../../engine-files/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { resolveIdentityAuthority } from './authority.ts';
@@ -75,8 +76,11 @@ export function createIdentityClient(appVersion: () => string | undefined) {
       return reply;
     },
     isInstallBound: (token: string, profile?: string) => bound.has(bindingOf(token, profile)),
-    fetchMe: (token: string, expectedIdentityUrl?: string): Promise<IdentityApiResult<AccountRecord>> =>
-      callIdentityService('/auth/me', { headers: bearer(token) }, undefined, expectedIdentityUrl),
+    async fetchMe(token: string, expectedIdentityUrl?: string): Promise<IdentityApiResult<AccountRecord>> {
+      const me = await callIdentityService('/auth/me', { headers: bearer(token) }, undefined, expectedIdentityUrl);
+      const { phone, installs, ...account } = fieldsOf(me.data);
+      return { ...me, data: { ...account, phone: ifText(phone), installs: textsOf(installs) } };
+    },
     logout: (token: string) =>
       callIdentityService('/auth/sessions/current', { method: 'DELETE', headers: bearer(token) }),
     deleteAccount: (token: string) =>
