@@ -166,8 +166,14 @@ test.each([
   ['a top-up runs', () => ({ ok: false, error: 'pending-recharge' }), /recharge order in progress/],
   ['the request fails', refuse, /Service busy/],
   ['the application restarts', () => ({ ok: true, relaunching: true }), /Quorvel will restart/],
-])('deleting takes the exact word, and says so when %s', async (_, authDeleteAccount, text) => {
-  showPane({ authDeleteAccount });
+  ['an earlier try has ended the account', () => ({ ok: false, error: 'login-required' }), 'Sign in again'],
+])('deleting takes the exact word, and says so when %s', async (_, answer, text) => {
+  const authStatus = vi.fn<() => object>(signedIn);
+  function authDeleteAccount() {
+    if (text === 'Sign in again') authStatus.mockReturnValue({ available: true, loggedIn: false, signInAgain: true });
+    return answer();
+  }
+  showPane({ authStatus, authDeleteAccount });
   for (const name of ['Delete account', 'Continue', /I understand/]) await press(name);
   await userEvent.keyboard('DELETE ');
   expect(screen.getByRole('button', { name: /Confirm delete/ })).toHaveProperty('disabled', true);

@@ -43,7 +43,10 @@ export function useLeaving() {
     if (reply.ok || reply.error === 'restart-required') raise('auth:changed');
     else if (reply.error === 'refund-required') setRefundYuan(reply.refundableYuan ?? 0);
     else if (reply.error === 'pending-recharge') setMessage('settings.account.deletePendingRecharge');
-    else setMessage('settings.account.deleteUnavailable');
+    else {
+      setMessage('settings.account.deleteUnavailable');
+      raise('balance:refresh'); // an earlier try may have ended the account, though its answer was lost
+    }
   }
 
   function forgetOutcome(): void {
