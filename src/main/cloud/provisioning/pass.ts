@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { LoginEnding } from '../../../shared/account.ts';
 import type { TokenReplacement } from '../../../shared/models/token-replacement.ts';
 import type { OrgApiResult } from '../../../shared/organizations/records.ts';
@@ -49,10 +50,13 @@ export function onLoginRefused(listener: (why: LoginEnding) => void): void {
   loginRefused = listener;
 }
 
-/** Resolves when the service has failed a pass that has put a cached token in place. */
+/** How long an engine that could start with a cached token waits for the service's word. */
+const PATIENCE_WITH_TOKEN_MS = 2000;
+
+/** Resolves when the service has failed a pass that has put a cached token in place, or keeps it waiting. */
 let leaningOnCache = Promise.withResolvers<ProvisionOutcome>();
 
-/** A pass for an engine that is about to start. With a cached token it doesn't sit out the retries of a silent service. */
+/** A pass for an engine that is about to start. With a cached token it doesn't sit out a silent service. */
 export function provisionForStart(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
   return Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise]);
 }
@@ -144,8 +148,9 @@ async function obtainToken(profile: string, identityUrl: string, isSameRoot: () 
   if (cached) setRelayToken(cached);
 
   const ask = async () => {
-    const answer = await (cached ? fetchToken : bindAndFetchToken)(key, session, profile);
-    if (cached && answer === null) {
+    const answer = (cached ? fetchToken : bindAndFetchToken)(key, session, profile);
+    const patience = sleep(PATIENCE_WITH_TOKEN_MS, null, { ref: false });
+    if (cached && (await Promise.race([answer, patience])) === null) {
       leaningOnCache.resolve({ ok: true });
       leaningOnCache = Promise.withResolvers();
     }
