@@ -91,6 +91,17 @@ test('until nobody needs the engine, an update is neither told of nor counted', 
   expect(whenFree).toHaveBeenCalledTimes(2);
 });
 
+test('whoever signs in just after the start hears of no update that was kept from beginning', async () => {
+  let isSigningIn = true;
+  const lockstep = start({ captureLease: () => () => !isSigningIn });
+  const ended = lockstep.runBackendLockstep();
+  await new Promise(setImmediate);
+  expect(lockstep.published).toEqual([]);
+  isSigningIn = false;
+  await ended;
+  expect(lockstep.states()).toEqual(['running', 'done']);
+});
+
 test('an engine that is not in use waits, unless the user replaces it meanwhile', async () => {
   const free = Promise.withResolvers<void>();
   const lockstep = start({ whenFree: () => free.promise });
@@ -103,7 +114,7 @@ test('an engine that is not in use waits, unless the user replaces it meanwhile'
 
 test('a locked data root counts no attempt, and hears nothing of another one', async () => {
   const locked = start({ captureLease: () => () => false });
-  await locked.runBackendLockstep();
+  expect(locked.retryBackendLockstep()).toBe(false);
   expect(locked.published).toEqual([{ state: 'blocked', error: 'root-locked', target: REF }]);
   expect(loadUpdateState(REF).attempts).toBe(0);
 
