@@ -15,6 +15,12 @@ test.each<[name: string, config: object, env: string, expected: object]>([
   ['no provider', {}, '', { ok: true }],
   ['no model', { model: { provider: 'openai' } }, '', { code: 'NO_ACTIVE_MODEL', fixLocation: 'models' }],
   [
+    'an address that programs read differently',
+    { model: { ...OPENAI, base_url: 'https://api.openai.com\\@keys.invalid/v1' } },
+    'OPENAI_API_KEY=x\n',
+    { code: 'NO_ACTIVE_MODEL' },
+  ],
+  [
     'no key',
     { model: OPENAI },
     'OPENAI_API_KEY= \n',

@@ -71,13 +71,14 @@ function checkRoute(profile: string, override?: ModelRouteOverride, strangerAt?:
   const route = effectiveModelRoute(profile, override);
   const provider = route.provider.trim().toLowerCase();
   const baseUrl = route.baseUrl.trim();
-  if (provider === '' || provider === 'auto')
-    // The engine then chooses by itself, if it finds a key, and else refuses.
-    return !route.model.trim() && !baseUrl ? { ok: true, unconfigured: true } : READY;
-  if (!route.model.trim()) {
+  const isEnginesChoice = provider === '' || provider === 'auto';
+  // Programs disagree on where the host ends before a backslash: the engine would take a vendor's key to somebody else.
+  if (baseUrl.includes('\\') || !(isEnginesChoice || route.model.trim())) {
     const message = 'No model selected. Pick one in Models or the Chat picker.';
     return { ok: false, code: 'NO_ACTIVE_MODEL', message, fixLocation: 'models' };
   }
+  // It chooses by itself, if it finds a key, and else refuses.
+  if (isEnginesChoice) return !route.model.trim() && !baseUrl ? { ok: true, unconfigured: true } : READY;
   if (isFormerBoxRoute(route, profile)) {
     const message = 'The appliance no longer offers this model. Pick another one.';
     return { ok: false, code: 'BOX_MODEL_GONE', message, fixLocation: 'models' };

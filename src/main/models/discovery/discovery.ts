@@ -1,3 +1,4 @@
+import { parseEndpoint } from '../../../shared/models/endpoint.ts';
 import type { ProviderModelDiscovery } from '../../../shared/models/model-discovery.ts';
 import { MODEL_PROVIDER_CATALOG } from '../../../shared/models/provider-catalog.ts';
 import { isLocalBaseUrl } from '../../../shared/models/provider-keys.ts';
@@ -102,7 +103,7 @@ function endpointOf(provider: string, asked: string, apiKey: string, profile: st
     named() ||
     ''
   ).replace(/\/+$/, '');
-  if (!/^https?:\/\//i.test(baseUrl)) return undefined;
+  if (!/^https?:/.test(parseEndpoint(baseUrl)?.href ?? '')) return undefined;
   const key = apiKey.trim() || storedKeyFor(provider, baseUrl, profile);
   const mayBeAsked = key !== '' || LOCAL_NO_KEY_PROVIDERS.includes(provider) || isLocalBaseUrl(baseUrl);
   return { provider, baseUrl, key, mayBeAsked, cacheKey: `${provider}|${baseUrl.toLowerCase()}` };
