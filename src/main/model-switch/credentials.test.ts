@@ -170,6 +170,27 @@ test('a server that another agent’s file names without any key goes on there w
   expect(PROFILES.map((profile) => keyFor(lab, profile))).toEqual(['sk-lab', 'general']);
 });
 
+test.each([
+  ['http://192.168.1.5', 'general'],
+  ['https://llm.lab.invalid', 'sk-shared'],
+])(
+  'a server at %s that is written down without any key keeps the shared one, when its path is corrected, in every agent',
+  (host, expected) => {
+    const [before, after] = [`${host}/v1`, `${host}/v2`];
+    for (const profile of ['', 'profiles/work/']) {
+      home.write(`${profile}config.yaml`, `custom_providers: [{name: lab, base_url: "${before}", model: m}]`);
+      home.write(`${profile}.env`, 'CUSTOM_API_KEY=general\nLAB_API_KEY=sk-shared\n');
+    }
+    const route = { provider: 'custom:lab', baseUrl: before, model: 'm' };
+    const { id } = addModel({ name: 'Lab', ...route }, 'default');
+    const moved = { ...route, baseUrl: after };
+    const { provider } = savePersonalProvider({ ...moved, formerUrl: before }, 'default', PROFILES);
+    updateModel(id, { ...moved, provider }, 'default');
+    for (const profile of PROFILES) keepKeysFromStrangers(profile);
+    expect(PROFILES.map((profile) => keyFor(after, profile))).toEqual([expected, expected]);
+  },
+);
+
 test('a key that another agent has in a vault isn’t taken for missing before the vault was asked', () => {
   const baseUrl = urlOf('lab');
   const row = `{name: lab, base_url: "${baseUrl}", model: m, key_env: VAULT_KEY}`;

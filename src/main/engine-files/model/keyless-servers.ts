@@ -3,7 +3,7 @@ import { isOneServersKey, isOwnServer, providerNameKey } from '../../../shared/m
 import { isMapping } from '../../shared-files/index.ts';
 import { editConfig, readConfigDocument } from '../settings/config-file.ts';
 import { isPlainHttpUrl, withModel } from './personal-binding.ts';
-import { NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
+import { NO_KEY, rowWithKeyFor, sharedVariable, variableForKey } from './server-keys.ts';
 import { hasOwnKey, isAt, isNamed, type ProviderRow, providerRows } from './server-names.ts';
 
 /** A server that may get no key but one that was given for it. */
@@ -42,6 +42,7 @@ export function bindKeylessServers(servers: readonly KeylessServer[], profile: s
         const { api_key: _, ...row } = present ?? { name, base_url: normalizeModelBaseUrl(baseUrl), model };
         const next: Record<string, unknown> = { ...row, models: withModel(present?.models, model) };
         if (key && key !== NO_KEY) next.api_key = key;
+        else if (!key && !variable) Object.assign(next, sharedVariable(name, baseUrl, profile));
         else {
           next.key_env = variable || keyEnv;
           if (!hasOwnKey(next, profile)) next.api_key = NO_KEY;

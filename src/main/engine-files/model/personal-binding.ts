@@ -19,7 +19,14 @@ import {
   settledBytes,
   sharedText,
 } from '../../shared-files/index.ts';
-import { keepKeyWithServer, mayHaveValue, NO_KEY, rowWithKeyFor, variableForKey } from './server-keys.ts';
+import {
+  keepKeyWithServer,
+  mayHaveValue,
+  NO_KEY,
+  rowWithKeyFor,
+  sharedVariable,
+  variableForKey,
+} from './server-keys.ts';
 import { isAt, isNamed, nameForServer, type ProviderRow } from './server-names.ts';
 
 /** A change of the profile's `config.yaml` that is still to be published. */
@@ -79,13 +86,14 @@ export function planPersonalBinding(
   const keyEnv = saved ?? variableForKey(name, address, others);
   const { api_key: _, ...kept } = old ?? {};
   const clearKey = keyed?.api_key;
+  const isForGeneralKeys = saved !== undefined && !clearKey && !keyed?.key_env;
   const row = {
     ...kept,
     ...(clearKey !== undefined && key === undefined && { api_key: clearKey }),
     name,
     base_url: normalizeModelBaseUrl(address),
     model: kept.model || model,
-    key_env: keyEnv,
+    ...(isForGeneralKeys ? sharedVariable(name, address, profile) : { key_env: keyEnv }),
     ...(input.apiMode && { api_mode: input.apiMode }),
     models: withModel(kept.models, model),
   };
@@ -94,9 +102,8 @@ export function planPersonalBinding(
     config.set(['custom_providers', index], row);
     return config.text();
   });
-  const isForGeneralKeys = saved !== undefined && !clearKey && !keyed?.key_env;
   const moves = input.formerUrl !== undefined && !isSameEndpoint(input.formerUrl, address);
-  const ownKeyOnly = isOwn && (!saved || clearKey === NO_KEY || (moves && !isForGeneralKeys));
+  const ownKeyOnly = isOwn && (!saved || clearKey === NO_KEY || moves);
   return { configFile, before, content, provider: `custom:${name}`, keyEnv, ownKeyOnly };
 }
 

@@ -1,7 +1,11 @@
 /** Which key a server of the user's own gets in a profile. */
 import type { RoutedServer } from '../../../shared/models/model-change.ts';
 import { isSameHost } from '../../../shared/models/model-route.ts';
-import { personalEnvKeyForUrl, providerNameKey } from '../../../shared/models/provider-keys.ts';
+import {
+  envKeyForCustomProvider,
+  personalEnvKeyForUrl,
+  providerNameKey,
+} from '../../../shared/models/provider-keys.ts';
 import { managedProviderKeys } from '../../box-manifest/index.ts';
 import { isMapping, type YamlSession } from '../../shared-files/index.ts';
 import { certainSecretMap } from '../keys/command-secrets.ts';
@@ -50,6 +54,12 @@ export function keepKeyWithServer(config: YamlSession): void {
   // The whole list, for this or its row may be an alias of something that stands elsewhere.
   if (row && !row.api_key && !row.key_env)
     config.set(['custom_providers'], rows.with(index, { ...row, api_key: model.api_key }));
+}
+
+/** Where the key is kept that a server gets whose row names none. Without one there, the engine tries the general ones. */
+export function sharedVariable(name: string, baseUrl: string, profile?: string | null): { key_env?: string } {
+  const variable = envKeyForCustomProvider(name, baseUrl);
+  return mayHaveValue(variable, profile) ? { key_env: variable } : {};
 }
 
 /** Where a typed key is kept. A server that moved within its host may still use the variable of its former name. */
