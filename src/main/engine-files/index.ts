@@ -39,7 +39,7 @@ export { customEndpointKeyResolvable, getModelConfig, getModelContextLengthOverr
 export { isPlainHttpUrl, planPersonalBinding } from './model/personal-binding.ts';
 export { providerAccounts, routeNamesProvider } from './model/provider-accounts.ts';
 export { keepKeyWithServer, NO_KEY, rowWithKeyFor } from './model/server-keys.ts';
-export { hasOwnKey, nameForServer } from './model/server-names.ts';
+export { hasOwnKey, isAt, nameForServer } from './model/server-names.ts';
 export { editModelRoute, effectiveBaseUrl, type NewModelConfig, setModelConfig } from './model/set-model-config.ts';
 export { deleteProfile, setActiveProfile } from './profiles/active-profile.ts';
 export { assertAsItWasRead } from './profiles/as-it-was-read.ts';

@@ -63,6 +63,18 @@ test('a server whose key stands beside the default alone is listed with it', () 
   expect(listModels()).toMatchObject([{ name: 'Mine', provider: 'custom:mine' }]);
 });
 
+test('a server whose key stands beside a plain default gets it for good, and is listed', () => {
+  const model = { provider: 'custom', default: 'm', base_url: AT };
+  home.write('config.yaml', JSON.stringify({ model: { ...model, api_key: 'sk' } }));
+  nameServersAtFirstStart(['default']);
+  const provider = 'custom:llm.acme.example';
+  expect(readConfigDocument()).toEqual({
+    model: { ...model, provider },
+    custom_providers: [{ name: 'llm.acme.example', base_url: AT, model: 'm', api_key: 'sk' }],
+  });
+  expect(listModels()).toMatchObject([{ provider, model: 'm', baseUrl: AT }]);
+});
+
 test('a damaged library lists as empty, and is not seeded', () => {
   home.write('models.json', '[{');
   expect(listModels()).toEqual([]);
