@@ -268,6 +268,17 @@ test('the key’s field shows what the server at the typed address gets, and is 
   expect(calls('findServerKey').at(-1)).toEqual([{ ...from, baseUrl: 'http://c.invalid' }, 'work']);
 });
 
+test('a key that was typed before its address lists models once the address is done, and never half-way', async () => {
+  const { calls } = await open('Models', { discoverProviderModels: () => ({ models: [], status: 'no-key' }) });
+  await press('Add model');
+  enter(screen.getByLabelText(/^API key/), 'sk-a');
+  const asked = () => calls('discoverProviderModels').map(([, baseUrl, key]) => [baseUrl, key]);
+  enter(screen.getByLabelText(/^Base URL/), 'http://a.invalid');
+  await waitFor(() => expect(asked().at(-1)).toEqual(['http://a.invalid', undefined]));
+  fireEvent.focus(screen.getByLabelText(/^Model ID/));
+  await waitFor(() => expect(asked().at(-1)).toEqual(['http://a.invalid', 'sk-a']));
+});
+
 test('a long registry comes in portions', async () => {
   const models = Array.from({ length: 60 }, (_, n) => ({ name: `m${n}` }));
   await open('Models', { fetchModelRegistry: () => ({ providers: ['a', 'b'].map((id) => ({ id, models })) }) });

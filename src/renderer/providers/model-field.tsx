@@ -28,7 +28,7 @@ export function ModelField({ label, placeholder, value, onChange, query, help, e
   const { t } = useI18n();
   const [refreshToken, setRefreshToken] = useState(0);
   const enabled = query.enabled !== false && query.provider !== 'auto';
-  const { models, freeModels, status } = useDiscoveredModels({ ...query, enabled, refreshToken });
+  const { models, freeModels, status, settle } = useDiscoveredModels({ ...query, enabled, refreshToken });
   // Not an error: some providers take names that they don't list.
   const isUnlisted = value !== '' && models.length > 0 && !models.includes(value);
   const news = isUnlisted ? 'settings.notDiscovered' : NEWS[status];
@@ -38,7 +38,10 @@ export function ModelField({ label, placeholder, value, onChange, query, help, e
       icon="refresh"
       label={t('settings.refreshModels')}
       aria-disabled={status === 'loading'}
-      onClick={() => status !== 'loading' && setRefreshToken(refreshToken + 1)}
+      onClick={() => {
+        settle();
+        if (status !== 'loading') setRefreshToken(refreshToken + 1);
+      }}
     />
   );
   return (
@@ -48,6 +51,7 @@ export function ModelField({ label, placeholder, value, onChange, query, help, e
         placeholder={placeholder}
         value={value}
         onChange={onChange}
+        onFocus={settle}
         suggestions={models.map((model) => ({ value: model, note: free.has(model) && t('models.freeBadge') }))}
         end={news && refresh}
       />

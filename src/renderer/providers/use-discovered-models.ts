@@ -18,16 +18,22 @@ export interface DiscoveredModels extends Required<Omit<ProviderModelDiscovery, 
   status: ProviderModelDiscovery['status'] | 'idle' | 'loading';
 }
 
+interface Discovery extends DiscoveredModels {
+  /** The user has done with the address: a key that was typed before it is meant for it. */
+  settle(): void;
+}
+
 const IDLE: DiscoveredModels = { models: [], freeModels: [], cached: false, status: 'idle' };
 
 /** The models that a provider offers, asked for once the user has stopped typing. */
-export function useDiscoveredModels(query: DiscoveryQuery): DiscoveredModels {
+export function useDiscoveredModels(query: DiscoveryQuery): Discovery {
   const { provider, baseUrl, profile, enabled = true, refreshToken } = query;
   const [found, setFound] = useState(IDLE);
   // A typed key lists models only at the address for which it was typed, never at one that is half typed after it.
   const server = `${provider} ${baseUrl}`;
   const [typed, setTyped] = useState({ server, key: query.apiKey });
-  if (typed.key !== query.apiKey) setTyped({ server, key: query.apiKey });
+  const settle = () => setTyped({ server, key: query.apiKey });
+  if (typed.key !== query.apiKey) settle();
   const apiKey = (typed.server === server && typed.key) || undefined;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the token is there to ask again.
@@ -47,5 +53,5 @@ export function useDiscoveredModels(query: DiscoveryQuery): DiscoveredModels {
     };
   }, [provider, baseUrl, apiKey, profile, enabled, refreshToken]);
 
-  return found;
+  return { ...found, settle };
 }

@@ -22,7 +22,8 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const { profile, local, ownKeys: keys, edit } = editor;
   const { draft, active, waitingKey, missing, committing, status } = useStore(editor.state);
   const { provider, model, baseUrl } = draft;
-  const [typedKey, setTypedKey] = useState('');
+  /** In the field that saves itself: its key is for nobody but the vendor whose variable this is. */
+  const [typed, setTyped] = useState({ variable: '', key: '' });
 
   const hasAddress = showsAddress(draft);
   const variable = keyVariableOf(draft, active, local);
@@ -31,9 +32,10 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
   const errorOf = (field: keyof RouteDraft) => (missing.includes(field) ? t(`providers.missing.${field}`) : undefined);
 
   function onKeyTyped(key: string): void {
-    setTypedKey(key);
+    setTyped({ variable, key });
     edit({});
   }
+  const ownKey = typed.variable === variable ? typed.key : '';
   return (
     <fieldset className="stack" disabled={committing !== undefined || status !== 'ready'}>
       <ProviderChoice draft={draft} onChoose={editor.choose} error={errorOf('provider')} />
@@ -76,7 +78,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
             value={waitingKey ?? storedKey}
             onChange={({ target }) => {
               editor.holdKey(target.value);
-              onKeyTyped(target.value);
+              edit({});
             }}
           />
         </Field>
@@ -91,7 +93,7 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
         query={{
           provider,
           baseUrl: hasAddress ? baseUrl : namedAddress(provider, baseUrl),
-          apiKey: typedKey,
+          apiKey: isWaiting ? waitingKey : ownKey,
           profile,
           enabled: visible,
         }}
