@@ -109,6 +109,15 @@ test('a pin, a name and a project outlive a compression, newer conversations and
   expect(await page.getByRole('searchbox').inputValue()).toBe('rose');
   await button('清除搜索').click();
   await button('关闭搜索').click();
+
+  // Whoever deletes by keyboard goes on beside the gap.
+  const chats = page.getByRole('navigation').locator('.session .hit');
+  const next = await chats.nth(6).textContent();
+  await chats.nth(5).focus();
+  await page.keyboard.press('Shift+F10');
+  await entry('删除').press('Enter');
+  await button('删除').press('Enter');
+  await expect.poll(focused).toBe(next);
 });
 
 test('exactly what the dialog said is deleted, never while it answers, and no word of it stays on the disk', async () => {
@@ -147,7 +156,7 @@ test('exactly what the dialog said is deleted, never while it answers, and no wo
   await expect.poll(() => page.getByText('quetzalcoatl').count()).toBe(0);
   await app.quit();
 
-  expect(sql('SELECT id FROM sessions')).toHaveLength(42);
+  expect(sql('SELECT id FROM sessions')).toHaveLength(41);
   const telling = readdirSync(user.home, { recursive: true, withFileTypes: true }).filter(
     (file) => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes('zalcoatl'),
   );
