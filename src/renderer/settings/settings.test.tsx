@@ -63,6 +63,11 @@ test('a second request turns the open dialog to its section; Escape gives the fo
   expect(document.activeElement).toBe(screen.getByText('Behind'));
 });
 
+test('the entry of the section that was asked for takes the keys', async () => {
+  await open('language');
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('Language'));
+});
+
 test('opened again while it fades out, it still gives the focus back to where it was', async () => {
   const fading = Promise.withResolvers<Animation>();
   const scrolling = { finished: new Promise(() => {}), timeline: {} };

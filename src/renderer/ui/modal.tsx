@@ -46,7 +46,8 @@ function firstPlace(dialog: HTMLElement): HTMLElement {
       return body;
     }
   }
-  return first ?? dialog.querySelector<HTMLElement>(CONTROL) ?? dialog;
+  const page = dialog.querySelector<HTMLElement>('nav [aria-current]'); // the one that it was opened at
+  return first ?? page ?? dialog.querySelector<HTMLElement>(CONTROL) ?? dialog;
 }
 
 /** In place of a dialog's content that failed to draw: it still has a name and a way out. */
