@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { AfterChoiceContext, IconButton } from '../../ui/index.ts';
+import { AfterChoiceContext, IconButton, moveFocus } from '../../ui/index.ts';
 import { lacksRoomAbove, measureLayout, type ToolbarLayout } from './toolbar-layout.ts';
 
 interface InputToolbarProps {
@@ -78,13 +78,13 @@ export function InputToolbar({ attachment, model, secondary, actions }: InputToo
 
   function close(takeFocus: boolean) {
     setPanel('closed');
-    if (takeFocus) more.current?.focus();
+    if (takeFocus) moveFocus(more.current);
   }
 
   const closeAfterChoice = useEffectEvent(() => close(true));
   useEffect(() => {
     if (!open || !group.current) return;
-    group.current.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+    moveFocus(group.current.querySelector<HTMLElement>('button:not(:disabled)'));
     const onPress = ({ target }: PointerEvent) => {
       if (target instanceof Element && !toolbar.current?.contains(target) && !target.closest(OPENED))
         setPanel('closed');

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
 import { readItem, writeItem } from '../../storage.ts';
-import { Button, Check, Choice, Field, IconButton, Select } from '../../ui/index.ts';
+import { Button, Check, Choice, Field, IconButton, moveFocus, Select } from '../../ui/index.ts';
 import type { CallChoices, InputMode } from '../live/calls.ts';
 
 const SPEEDS = [0.85, 1, 1.15, 1.3, 1.5];
@@ -26,7 +26,7 @@ export function CallForm({ blocked, hasChatText, onBack, onCall }: CallFormProps
   const { t } = useI18n();
   const [choices, setChoices] = useState(storedChoices);
   const back = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => back.current?.focus(), []);
+  useLayoutEffect(() => moveFocus(back.current), []);
 
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement) return;

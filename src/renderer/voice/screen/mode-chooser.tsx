@@ -1,7 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
+import { useArtifactDistribution } from '../../settings/index.ts';
 import { useStore } from '../../store.ts';
-import { Icon, walkWithArrows } from '../../ui/index.ts';
+import { Icon, moveFocus, walkWithArrows } from '../../ui/index.ts';
 import type { ChatVoice } from '../chat-voice.ts';
 import { realtimeContext } from '../live/context.ts';
 import { CallForm } from './call-form.tsx';
@@ -13,12 +14,13 @@ export function RealtimeVoiceModeChooser({ voice, onChosen }: { voice: ChatVoice
   const { account, chat } = voice.host();
   const [view, setView] = useState<'first' | 'call' | 'back'>('first');
   const eligible = useEligibility(account);
+  const lack = useArtifactDistribution() === 'offline' ? 'voice.modes.onlineOnly' : 'voice.modes.needsAccount';
   const blocked = useStore(voice.mode) !== 'none';
   const saving = useStore(voice.calls.state, ({ saveState }) => saveState !== 'idle');
   const localAllowed = window.ostrelAPI.supportsSpeechOutput;
   const gptOption = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    if (view === 'back') gptOption.current?.focus();
+    if (view === 'back') moveFocus(gptOption.current);
   }, [view]);
 
   if (view === 'call') {
@@ -35,8 +37,7 @@ export function RealtimeVoiceModeChooser({ voice, onChosen }: { voice: ChatVoice
       />
     );
   }
-  const gptNote =
-    eligible === false ? 'voice.modes.needsAccount' : saving ? 'voice.modes.saving' : 'voice.modes.gptNote';
+  const gptNote = eligible === false ? lack : saving ? 'voice.modes.saving' : 'voice.modes.gptNote';
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between its buttons.
     <div className="options" onKeyDown={walkWithArrows}>

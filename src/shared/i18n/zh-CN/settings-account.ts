@@ -71,7 +71,7 @@ export const settingsAccountZh = {
   rechargeCredited: '已到账 ¥{{yuan}}',
   rechargeCreditedShort: '已到账 ¥{{yuan}}',
   rechargeExpired: '二维码已过期,请重新充值',
-  rechargeUnconfirmed: '上一笔付款暂时无法确认。如已付款,到账后会显示在余额中。',
+  rechargeUnconfirmed: '上一笔付款暂时无法确认。如已付款，到账后会显示在余额中。',
   rechargeCreateFailed: '发起充值失败,请重试',
   rechargeBadAmount: '金额不正确,请重新选择',
   rechargeReusedOrder: '已有一笔 ¥{{yuan}} 待支付订单。如需更换金额,请先取消充值。',
