@@ -34,7 +34,7 @@ export function AccountPane() {
   const [mayBeOld, setMayBeOld] = useState(status !== undefined);
   if (view !== 'account' && !mayBeOld) setMayBeOld(true);
   useEffect(() => {
-    if (mayBeOld && view === 'account') void refresh();
+    if (mayBeOld && view === 'account') refresh();
   }, [mayBeOld, view, refresh]);
 
   const relaunch =

@@ -101,7 +101,7 @@ export function createAccountStore() {
     };
   }
 
-  return { get: store.get, subscribe, refresh };
+  return { get: store.get, subscribe };
 }
 
 function accountIdOf({ available, loggedIn, account }: AuthStatusReply): string | undefined {
@@ -114,8 +114,6 @@ async function nameOf(orgId: string | undefined): Promise<string | undefined> {
 }
 
 const account = createAccountStore();
-
-const refreshAccountRead = account.refresh;
 
 const idle = createStore(UNREAD);
 
@@ -131,6 +129,9 @@ export function useMoneyLeft(asked: boolean): number | undefined {
   return balanceYuan && balanceYuan >= 0.01 ? balanceYuan : undefined;
 }
 
+/** Whoever else shows the balance asks anew too, or the window would tell two. */
+const refresh = () => raise('balance:refresh');
+
 export function useAccountRead() {
-  return { ...useStore(account), refresh: refreshAccountRead };
+  return { ...useStore(account), refresh };
 }

@@ -5,7 +5,7 @@ import { stubApi } from '../api.fixture.ts';
 import { setLocale } from '../i18n/index.ts';
 import { nameInQuitQuestion, QuitQuestion } from '../quitting/index.ts';
 import { ArtifactDistributionContext, SettingsModalProvider, useSettingsModal } from '../settings/index.ts';
-import { raise } from '../window-events.ts';
+import { onWindowEvent, raise } from '../window-events.ts';
 import { AccountPane } from './account-pane.tsx';
 import { createAccountStore } from './account-store.ts';
 import { ACCOUNT_SECTIONS } from './sections.ts';
@@ -60,7 +60,7 @@ test('the same account keeps its balance while it is read again; another never g
   await asked(1);
   balances[0]?.({ ok: true, balanceYuan: 5 });
   await vi.waitUntil(() => store.get().balanceYuan === 5);
-  const late = store.refresh();
+  raise('balance:refresh');
   await asked(2);
   expect(store.get().balanceYuan).toBe(5);
 
@@ -68,7 +68,7 @@ test('the same account keeps its balance while it is read again; another never g
   raise('auth:changed');
   await asked(3);
   balances[1]?.({ ok: true, balanceYuan: 6 });
-  await late;
+  await new Promise((resolve) => setTimeout(resolve, 20));
   expect(store.get()).toMatchObject({ status: signedIn('2'), balanceYuan: undefined });
   off();
   expect(store.get()).toEqual({});
@@ -140,6 +140,15 @@ test('a payment that ends after one has left its code shows in the balance', asy
   isPaid = true;
   paid.resolve({ ok: true, status: 'credited' });
   await screen.findByText('¥25.00');
+});
+
+test('who comes back to the account has the balance read anew wherever it is shown', async () => {
+  showPane({ billingBalance: () => ({ ok: true, balanceYuan: 5 }) });
+  await press('Top up');
+  const read = vi.fn();
+  onTestFinished(onWindowEvent('balance:refresh', read));
+  await press(/Back/);
+  expect(read).toHaveBeenCalledOnce();
 });
 
 test('a code that somebody pays stays in sight while the account can’t be read', async () => {
