@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { installEngine } from '../../../scripts/engine-payload.ts';
 import { type Packed, packedFiles, packTar } from '../../../scripts/pack.ts';
 import type { FromPage } from '../../bridge/index.ts';
@@ -212,7 +212,7 @@ test('an agent that works is refused with what it is at, and nothing of it is st
   expect(stopped.mock.calls).toEqual([['default'], ['default']]);
 });
 
-test('an agent that was written to while the backup was unpacked keeps what was said', async () => {
+test('an agent that was written to while the backup was unpacked keeps what was said, also when the clock is set back', async () => {
   fill('then');
   const backup = await runOstrelBackup();
   const archive = backup.success ? backup.path : '';
@@ -225,6 +225,8 @@ test('an agent that was written to while the backup was unpacked keeps what was 
   send('default');
   await wait(5);
   const importing = runOstrelImport({ ...parts, hasSentSince }, () => true, archive, undefined, agreed);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
   send('work');
   expect(await importing).toMatchObject({
     agents: ['default'],

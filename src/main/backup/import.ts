@@ -70,7 +70,7 @@ export async function runOstrelImport(
   agreed: AgreedImport,
 ): Promise<MaintenanceOutcome<{ agents: string[]; failures: AgentFailure[]; active?: string; paused?: string[] }>> {
   const { brought, look } = createInventories();
-  const agreedAt = Date.now();
+  const agreedAt = performance.now();
   const importAgreed = async (backup: UnpackedBackup) => {
     const { digest, replaced, added } = agreed;
     if (!isDeepStrictEqual(scopeOf(backup), { digest, replaced, added })) return failed('backup-changed');

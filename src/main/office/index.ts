@@ -111,9 +111,9 @@ export function createOfficeHandlers({
     // Both programs have the settings of the agent that they were started for, whichever is chosen since.
     if (!(await adapter.isRunning())) await writeKavrinSettings(profile);
     if (!(await adapter.start(profile))) return false;
-    const end = Date.now() + READY_MS;
+    const end = performance.now() + READY_MS;
     while (!(await adapter.hasPort())) {
-      if (Date.now() >= end || !(await adapter.isRunning())) return false;
+      if (performance.now() >= end || !(await adapter.isRunning())) return false;
       await wait(LISTENS_POLL_MS);
     }
     return true;
@@ -123,7 +123,11 @@ export function createOfficeHandlers({
   async function startUntilReady(profile: string | undefined, isReady: Question, mayCome?: Question) {
     const started = await startAll(profile);
     if (!started.success) return started;
-    for (const end = Date.now() + READY_MS; Date.now() < end && (await mayCome?.()) !== false; await wait(POLL_MS))
+    for (
+      const end = performance.now() + READY_MS;
+      performance.now() < end && (await mayCome?.()) !== false;
+      await wait(POLL_MS)
+    )
       if (await isReady()) return started;
     const { code, values } = (await lastError()) ?? { code: 'not-ready' as const };
     await stopAll();

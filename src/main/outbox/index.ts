@@ -16,7 +16,7 @@ export function createOutbox() {
   const owners = new Map<string, Caller>();
   /** The engine that was connected at Enter. What becomes of a message may be learnt under another one. */
   const engines = new Map<string, string>();
-  /** When each agent of this computer was last written to. */
+  /** When each agent of this computer was last written to, by a clock that nobody sets. */
   const lastSent = new Map<string, number>();
   let closed = false;
   /** Nothing until it is known when this process began, which is long before the first message. */
@@ -36,7 +36,7 @@ export function createOutbox() {
   function keep(message: SentMessage): void {
     const { id, runId, profile, sessionId, sentAt, text, prompt, place, choices, hasLeft, isBack } = message;
     const engine = engines.get(id) ?? enginePlaceOf(getConnectionConfig());
-    if (engine === 'local' && !engines.has(id)) lastSent.set(profile, Date.now());
+    if (engine === 'local' && !engines.has(id)) lastSent.set(profile, performance.now());
     engines.set(id, engine);
     const optional = {
       ...(prompt !== undefined && { prompt }),
