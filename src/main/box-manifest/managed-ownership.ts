@@ -2,6 +2,7 @@ import { relative, resolve, sep } from 'node:path';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { fileBytes, isMapping, publishIfUnchanged } from '../shared-files/index.ts';
 import {
+  connectedBox,
   documentIn,
   emptyBinding,
   MANIFEST,
@@ -38,13 +39,18 @@ export function inheritOwnership(profile: string, source?: string | null): void 
   recordOwnership(profile, source ? profileOwnership(enginePaths.OSTREL_HOME, profileHome(source)) : emptyBinding());
 }
 
-/** Puts a binding in place of the profile's. Throws when the manifest can't be read or written. */
+/**
+ * Puts a binding in place of the profile's. Its box becomes that of a data root without one, as on a new computer after an
+ * import: else nobody could disconnect it. Throws when the manifest can't be read or written.
+ */
 export function recordOwnership(profile: string, binding: ManagedBinding): void {
   const file = manifestFile(enginePaths.OSTREL_HOME);
   const before = fileBytes(file);
   if (!before && !binding.activeBoxSerial) return;
   const manifest = rootOwnership(documentIn(before));
   manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
+  const { activeBoxSerial: serialNumber, boxAddress: address = '' } = binding;
+  if (serialNumber && !connectedBox(manifest)) manifest.deviceBox = { address, serialNumber };
   if (!publishIfUnchanged(file, before, manifestText(manifest))) throw new Error('manifest-changed');
 }
 

@@ -5,6 +5,7 @@ import { boxRecord, pythonService, sharedSkill } from '../../../../peers/box/rec
 import { startBox } from '../../../../peers/box/server.ts';
 import type { AppWindow, Caller } from '../../../platform/types.ts';
 import { managedSkillView } from '../../../shared/boxes/managed-skill-view.ts';
+import { profileOwnership, recordOwnership } from '../../box-manifest/index.ts';
 import type { Dashboards } from '../../dashboard/index.ts';
 import { listRootRetirementGatewayProfiles, wantGateway } from '../../gateway/index.ts';
 import { isFormerBoxRoute } from '../../model-library/index.ts';
@@ -386,6 +387,20 @@ describe('a box that is connected', () => {
     home.write('profiles/twin/config.yaml', before);
     await boxes.activate('default');
     await expect.poll(twin).not.toContain('quorvel-box');
+  });
+
+  test('on another computer can be disconnected where a backup has brought its entries and nobody finds it', async () => {
+    const box = await runningBox('B1', { services: [{ name: 'kb', url: 'http://127.0.0.1:1/kb' }] });
+    const { boxes, ask, connect, context } = await openController();
+    await connect(box.address, 'B1');
+    const binding = profileOwnership(home.path(), home.path());
+    rmSync(home.path('intranet-managed.json'));
+    box.switches = { status: 500 };
+    recordOwnership('default', binding);
+    await boxes.activate('default');
+    await expect.poll(boxes.status).toMatchObject({ phase: 'failed', code: 'box-unreachable' });
+    expect(await ask('intranet-disconnect', context(), boxes.status().connectedSerial)).toMatchObject({ ok: true });
+    expect(home.read('config.yaml')).toBe('# Mine\n');
   });
 
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {
