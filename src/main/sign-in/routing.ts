@@ -80,10 +80,10 @@ export async function routeLoginToDataRoot(exit: RootExit, login: FreshLogin, he
       if (previous === undefined) return refused('network');
       verifiedPreviousAccountId = previous;
     } else if (state.upgradeAdoptionPending) return switchTo(ownRoot);
-    else if (!remoteMode && installId() !== '') {
+    else if (!remoteMode && priorLoginOnRoot) {
       const installs = await askInstalls();
-      if (!installs && priorLoginOnRoot) return refused('network');
-      installBound = installs?.includes(installId()) ?? false;
+      if (!installs) return refused('network');
+      installBound = installs.includes(installId());
     }
     if (isStale()) return refused('auth-superseded');
     if (held.token && verifiedPreviousAccountId !== accountId) return switchTo(ownRoot);
