@@ -16,7 +16,7 @@ export interface Reading<Value> extends Answer<Value> {
 interface ReadingOptions {
   /** Nothing is read while this is false, as for a page that is out of sight. */
   wanted?: boolean;
-  /** Whether an answer stays until the next one has come, also the next one to another question. */
+  /** Whether an answer stays until there is one to the next question. Until the same one is answered anew, each does. */
   staysMeanwhile?: boolean;
 }
 
@@ -31,7 +31,11 @@ export function useReading<Value>(
     async (again: boolean) => {
       const isNewest = begin();
       const hold = (answer: Answer<Value>) => {
-        if (isNewest()) setHeld((before) => ({ value: staysMeanwhile ? before.value : undefined, ...answer, read }));
+        if (!isNewest()) return;
+        setHeld((before) => {
+          const value = staysMeanwhile || before.read === read ? before.value : undefined;
+          return { value, ...answer, read };
+        });
       };
       hold({});
       try {

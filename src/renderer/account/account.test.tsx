@@ -192,6 +192,18 @@ test.each([
   expect(screen.queryByRole('button', { name: 'Sign out', busy: true })).toBeNull();
 });
 
+test('bills stay in sight while a slow service is asked for them again', async () => {
+  const answers = [{ ok: true, records: [{ id: '1', status: 'credited', amountYuan: 20 }] }];
+  const billingHistory = vi.fn(() => answers.shift() ?? new Promise(() => {}));
+  showPane({ billingHistory });
+  await press('Billing history');
+  await screen.findByText('+¥20.00');
+  raise('balance:refresh');
+  await vi.waitFor(() => expect(billingHistory).toHaveBeenCalledTimes(2));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  screen.getByText('+¥20.00');
+});
+
 test.each(['network', 'maintenance'])('who can’t be shown for “%s” can sign out all the same', async (error) => {
   showPane({ authStatus: () => ({ available: true, loggedIn: false, error }) });
   await screen.findByRole('button', { name: 'Sign out' });
