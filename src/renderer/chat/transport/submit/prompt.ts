@@ -69,6 +69,8 @@ async function submitTo(client: DashboardSocket, tab: Tab, connection: Connectio
   const way: Way = { tab, connection, client, prompt, isCurrent };
   assertWanted(way);
   prompt.stage = 'preparing';
+  // Each step is a journey there, and this one needn't wait for the others.
+  if (tab.options.connectionMode !== 'local') void namesTurns(client);
   const hasUnknown = await hasUnknownPictures(tab, connection.server);
   // To be left it must be known first.
   if (hasUnknown && tab.session.id === null) await ensureRuntimeSession(tab, client, prompt.turn.userId);
