@@ -85,7 +85,6 @@ export class DashboardSocket {
   readonly #pending = new Map<number, Pending>();
   #socket: WebSocket | undefined;
   #nextId = 1;
-  #heardAt = 0;
 
   constructor(options: DashboardSocketOptions = {}) {
     this.#options = options;
@@ -93,11 +92,6 @@ export class DashboardSocket {
 
   get connected(): boolean {
     return this.#socket?.readyState === WebSocket.OPEN;
-  }
-
-  /** How long the far side has said nothing, in milliseconds; this computer may have slept meanwhile. */
-  get silence(): number {
-    return Date.now() - this.#heardAt;
   }
 
   connect(url: string): Promise<void> {
@@ -125,7 +119,6 @@ export class DashboardSocket {
         socket.removeEventListener('error', onEarlyError);
         if (!isCurrent()) return giveUp('Quorvel dashboard WebSocket connection superseded');
         clearTimeout(timer);
-        this.#heardAt = Date.now();
         resolve();
       });
       socket.addEventListener('message', (message) => {
@@ -193,7 +186,6 @@ export class DashboardSocket {
   }
 
   #receive(data: unknown): void {
-    this.#heardAt = Date.now();
     const frame = jsonOf(String(data));
     if (!isRecord(frame)) return;
     const event = readNotification(frame);

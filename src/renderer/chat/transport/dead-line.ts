@@ -5,11 +5,6 @@ import type { Tab } from './tab.ts';
 import { hasWork } from './turns.ts';
 
 const ASK_EVERY_MS = 15_000;
-/**
- * After this long a line to another machine may have died without a word: this computer has slept, or came to another
- * network. The system's own probes notice it a quarter of a minute later, and not at all once something has left.
- */
-const SILENCE_MS = 2000;
 const PATIENCE_MS = 4000;
 
 /** A slow line isn't dead. On a dead one a question stays without an answer, while a later one gets its own elsewhere. */
@@ -27,19 +22,24 @@ async function isDead(tab: Tab, client: DashboardSocket): Promise<boolean> {
   return Promise.race([isUnanswered, isOvertaken]);
 }
 
-/** A client for a new prompt, which would be lost on a dead line. While the engine works, `watchLine` looks after that. */
+/**
+ * A client for a new prompt. A line to another machine dies without a word when this computer sleeps or comes to another
+ * network, be it a moment ago, and what leaves on it is lost. While the engine works, `watchLine` looks after that.
+ */
 export async function ensureLiveLine(tab: Tab, connection: Connection): Promise<DashboardSocket> {
+  const before = connection.client;
   const client = await connection.ensure('prompt');
   const rests = !hasWork(tab.turns) && !tab.view.get().backgroundPending;
-  if (tab.options.connectionMode === 'local' || !rests || client.silence < SILENCE_MS) return client;
+  if (tab.options.connectionMode === 'local' || !rests || client !== before) return client;
   if ((await isDead(tab, client)) && client === connection.client) connection.drop();
   return connection.ensure('prompt');
 }
 
 /** A client for what the agent waits for, whose turn is followed on a new line if this one is dead. */
 export async function ensureLineForAnswer(tab: Tab, connection: Connection): Promise<DashboardSocket> {
+  const before = connection.client;
   const client = await connection.ensure();
-  if (tab.options.connectionMode === 'local' || client.silence < SILENCE_MS) return client;
+  if (tab.options.connectionMode === 'local' || client !== before) return client;
   if ((await isDead(tab, client)) && client === connection.client) connection.lose();
   return connection.ensure();
 }

@@ -1069,9 +1069,10 @@ test.each([
 });
 
 test.each([
-  ['on a new line, at once, as the old one is dead', { old: 3_600_000, other: 0 }, 4100, 1],
-  ['on the old line, which is only slow', { old: 6000, other: 6000 }, 6100, 0],
-])('the first message after this computer has slept goes to an engine elsewhere %s', async (_, takes, ms, resumed) => {
+  ['after this computer has slept: on a new line, as the old one is dead', 3_600_000, { old: 3e6, other: 0 }, 4100, 1],
+  ['right after another answer: on a new line, as the old one is dead', 100, { old: 3e6, other: 0 }, 4100, 1],
+  ['on the old line, which is only slow', 3_600_000, { old: 6000, other: 6000 }, 6100, 0],
+])('the next message goes to an engine elsewhere %s', async (_, silence, takes, ms, resumed) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const after = (time: number) => new Promise<object>((resolve) => setTimeout(resolve, time, { running: true }));
@@ -1081,7 +1082,7 @@ test.each([
   start('t1');
   complete('t1', 'Hello.');
   report(false);
-  await vi.advanceTimersByTimeAsync(3_600_000);
+  await vi.advanceTimersByTimeAsync(silence);
   engine.methods['runtime.capabilities'] = () => (engine.asked('session.resume').length > 0 ? {} : after(takes.old));
   void chat.send('Again');
   await vi.advanceTimersByTimeAsync(3900);
