@@ -105,7 +105,7 @@ export const skillsEn = {
       'The archive was refused: it holds a link, a device or a path that leads out of it ({{name}})',
     'archive-too-large': 'The archive is too large to unpack',
     'archive-too-many-files': 'The archive holds more than 10,000 files or folders',
-    'archive-damaged': 'The file is damaged, or is not an archive',
+    'archive-damaged': 'The file is damaged, has a password, or is not an archive',
     'archive-cancelled': 'Unpacking was cancelled',
     'engine-missing': 'The engine is not installed',
     'bundle-name-conflict':

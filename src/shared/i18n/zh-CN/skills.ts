@@ -97,7 +97,7 @@ export const skillsZh = {
     'archive-unsafe-entry': '拒绝不安全条目(symlink/绝对路径/..): {{name}}',
     'archive-too-large': '解包超过大小限制',
     'archive-too-many-files': '压缩包中的文件或文件夹超过 10,000 个',
-    'archive-damaged': '文件已损坏，或不是压缩包',
+    'archive-damaged': '文件已损坏、带有密码，或不是压缩包',
     'archive-cancelled': '解包已取消',
     'engine-missing': '后端未安装',
     'bundle-name-conflict': '导入失败：已经有同名技能或组合包“{{name}}”。如需替换，请先卸载原技能。',
