@@ -131,6 +131,16 @@ describe('a bundle', () => {
     expect(await installBundle(own, 'factory')).toMatchObject({ success: true });
   });
 
+  test('that is upgraded leaves what was gathered in its folders since, and brings its own files anew', async () => {
+    await install('kit', '1.0.0', ['leaf', 'group/one'], ['tool']);
+    const gathered = ['skills/kit/leaf/company/prices.md', 'skills/group/one/notes.md', 'plugins/tool/data.db'];
+    for (const file of gathered) home.write(file, 'Mine');
+    home.write('skills/kit/leaf/SKILL.md', skillText('leaf', '1.0.1'));
+    expect(await install('kit', '1.1.0', ['leaf', 'group/one'], ['tool'])).toMatchObject({ success: true });
+    expect(gathered.map(home.read)).toEqual(['Mine', 'Mine', 'Mine']);
+    expect(home.read('skills/kit/leaf/SKILL.md')).toBe(skillText('leaf', '1.1.0'));
+  });
+
   test('of the factory never replaces the user’s', async () => {
     await install('kit', '1.0.0', ['leaf']);
     expect(await installBundle(await archive(bundleFiles('kit', '2.0.0', ['leaf'])), 'factory')).toMatchObject({
@@ -340,11 +350,13 @@ test('the marketplace installs and updates only what it can prove', async () => 
   expect(state()).toEqual(before);
 
   await get(poem);
+  home.write('skills/poem/poem/drafts/first.md', 'Mine');
   home.write('shelf/poem/SKILL.md', skillText('poem', '1.10.0'));
   const [update] = await listed();
   expect(update).toMatchObject({ installedVersion: '1.0.0', updateAvailable: true });
   await get(update);
   expect(home.read('skills/poem/poem/SKILL.md')).toContain('1.10.0');
+  expect(home.read('skills/poem/poem/drafts/first.md')).toBe('Mine');
   rmSync(home.path('skills/poem/poem'), { recursive: true });
   expect(await get(update)).toMatchObject({ success: true });
   expect(await kinds()).toEqual({ poem: 'plaza', taken: 'local' });

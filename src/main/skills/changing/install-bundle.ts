@@ -12,6 +12,7 @@ import { titleOf } from '../rules/ownership.ts';
 import { type SkillTarget, skillTarget } from '../target.ts';
 import { type Belongings, belongingsOf } from './belongings.ts';
 import { changeSkills, stageMarker } from './change.ts';
+import { keepGathered } from './gathered.ts';
 import { type Move, swap } from './swap.ts';
 import { unpackGiven } from './utf8-texts.ts';
 
@@ -85,6 +86,7 @@ export async function landBundle(
   if (source !== 'factory' && !manifest.plugins.every((plugin) => agreed.includes(plugin)))
     throw new Refusal('plugins-unconfirmed', { name: titleOf(manifest) }, { plugins: manifest.plugins });
 
+  await keepGathered(moves);
   const dropped = old.removable.filter((place) => !moves.some(({ path }) => path === place));
   const pluginsChanged = await swap(target, {
     moves: [...dropped.map((path) => ({ path })), ...moves],

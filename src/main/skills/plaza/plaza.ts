@@ -4,6 +4,7 @@ import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import type { PlazaCatalog, PlazaEntry } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
 import { changeSkills, inTurn } from '../changing/change.ts';
+import { keepGathered } from '../changing/gathered.ts';
 import { landBundle, requireEngine } from '../changing/install-bundle.ts';
 import { swap } from '../changing/swap.ts';
 import { isTaken, namesIn } from '../disk.ts';
@@ -54,8 +55,11 @@ export async function installFromPlaza(
     if (bundle.manifest.name !== entry.name) throw new Refusal('plaza-other-bundle', { name: bundle.manifest.name });
     const staged = skillsPath(bundle.root, entry.name);
     if (!(await isSkillFolder(staged))) throw new Refusal('plaza-skill-missing');
-    if (planned.kind === 'update')
-      return { needsRestart: await swap(target, { moves: [{ staged, path: planned.skill.path }] }) };
+    if (planned.kind === 'update') {
+      const moves = [{ staged, path: planned.skill.path }];
+      await keepGathered(moves);
+      return { needsRestart: await swap(target, { moves }) };
+    }
     await requireEngine();
     return landBundle(bundle, { source: 'plaza-skill', agreed }, target, planned.leftover);
   });
