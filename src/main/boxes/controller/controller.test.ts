@@ -245,7 +245,8 @@ describe('a box that is connected', () => {
     engine.whenStarted = () => started.promise;
     void ask('intranet-sync', box.address, 'B1');
     await expect.poll(() => engine.restarts).toBe(1);
-    expect(await ask('intranet-sync', other.address, 'B2')).toMatchObject({ phase: 'deferred', code: 'runtime-busy' });
+    const before = boxes.status();
+    expect(await ask('intranet-sync', other.address, 'B2')).toEqual(before);
     started.resolve();
     await expect
       .poll(() => boxes.status(), { timeout: 10_000 })

@@ -13,10 +13,7 @@ export async function synchronize(it: Activation, wish: SyncWish = {}, onModelsR
   if (!isUsable(it)) return;
   if (isOccupied(it)) {
     // What the user wants is taken up once the engines have restarted.
-    if (wish.afterSync && !it.syncController) {
-      it.wish = wish;
-      takeResult(it, { status: 'runtime-busy' });
-    }
+    if (wish.afterSync && !it.syncController) it.wish = wish;
     return;
   }
   const version = readVersion(it);
