@@ -86,6 +86,22 @@ test.each([
   await expect.poll(outcome, { timeout: 5000 }).toEqual([left, refusals]);
 });
 
+test('the reason for blocking a task is there again when the engine refused it', async () => {
+  await show({
+    kanbanListTasks: () => answer([task('Lilies', 'ready')]),
+    kanbanBlockTask: () => ({ success: false, error: 'Locked.' }),
+  });
+  const open = async () => {
+    await userEvent.click(screen.getByRole('button', { name: 'Options' }));
+    await userEvent.click(await screen.findByRole('menuitem', { name: 'Block' }));
+    return screen.findByRole<HTMLInputElement>('textbox');
+  };
+  await screen.findByText('Lilies');
+  await userEvent.type(await open(), 'No water{Enter}');
+  await screen.findByText('Locked.');
+  expect((await open()).value).toBe('No water');
+});
+
 test('no board is named before the agent’s own are read', async () => {
   localStorage.setItem('quorvel:kanban:active-board', 'garden');
   const boards = Promise.withResolvers<object>();

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { useI18n } from '../i18n/index.ts';
 import { Field, FormDialog, Input, useConfirm } from '../ui/index.ts';
@@ -22,6 +22,8 @@ export function useTaskActions({ act, say, follow, profile, store, showDetail }:
   const api = window.ostrelAPI;
   const [confirm, question] = useConfirm();
   const [blocking, setBlocking] = useState<{ task: KanbanTask; reason: string }>();
+  /** Why a task is to be blocked that couldn't be: it is asked for again with these words. */
+  const refused = useRef<typeof blocking>(undefined);
 
   async function perform(action: MoveAction, { id }: KanbanTask, reason?: string) {
     const request = {
@@ -36,13 +38,22 @@ export function useTaskActions({ act, say, follow, profile, store, showDetail }:
     follow(id);
     const { success } = await act(id, request, FAILURES[action] ?? 'kanban.errMoveTask');
     if (success && action === 'archive' && store.get().detailTaskId === id) showDetail();
+    return success;
+  }
+
+  async function block({ task, reason }: NonNullable<typeof blocking>) {
+    setBlocking(undefined);
+    refused.current = (await perform('block', task, reason.trim() || undefined)) ? undefined : { task, reason };
   }
 
   async function handleMove(task: KanbanTask, to: string) {
     const action = dragAction(task.status, to);
     if (!action)
       return say(t('kanban.moveNotAllowed', { from: t(`kanban.status.${task.status}`), to: t(`kanban.status.${to}`) }));
-    if (action === 'block') return setBlocking({ task, reason: '' });
+    if (action === 'block') {
+      const { current } = refused;
+      return setBlocking({ task, reason: current?.task.id === task.id ? current.reason : '' });
+    }
     if (action === 'complete' || action === 'archive') {
       const label = labelOf(task, to);
       const text = t(action === 'complete' ? 'kanban.confirmMarkDone' : 'kanban.confirmArchive', { title: task.title });
@@ -71,10 +82,7 @@ export function useTaskActions({ act, say, follow, profile, store, showDetail }:
           title={blocking.task.title}
           submitLabel={t('kanban.cardBlock')}
           onClose={() => setBlocking(undefined)}
-          onSubmit={() => {
-            setBlocking(undefined);
-            void perform('block', blocking.task, blocking.reason.trim() || undefined);
-          }}
+          onSubmit={() => void block(blocking)}
         >
           <Field label={t('kanban.blockReasonPrompt')}>
             <Input
