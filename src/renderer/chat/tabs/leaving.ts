@@ -164,6 +164,8 @@ export function createLeaving(
   /** How many answers would be cut by quitting, those in the background too. */
   const answersEndingWithQuorvel = (): number => endingWithQuorvel().length;
 
+  const awaitsHelpers = (): boolean => state.view().runs.some(({ activity }) => activity.awaitsHelpers);
+
   /** An engine that is told to stop stores what the agent has said so far; one that is killed doesn't. */
   const stopAnswers = (): Promise<unknown> =>
     Promise.allSettled(endingWithQuorvel().map((page) => page.captureStop?.()?.()));
@@ -208,6 +210,7 @@ export function createLeaving(
   return {
     decideClose,
     answersEndingWithQuorvel,
+    awaitsHelpers,
     stopAnswers,
     unsentDrafts,
     unsentIn,

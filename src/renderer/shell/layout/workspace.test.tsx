@@ -235,6 +235,29 @@ test('what was typed and not sent is asked about before Quorvel ends, unless som
   expect(await answers()).toEqual([false, false, false]);
 });
 
+test('the question before the end names helpers of one chat beside the answer of another', async () => {
+  stubApi({ getConnectionConfig: () => config({}), listProfiles: () => [] });
+  const { tabs, follow } = createWorkspace();
+  onTestFinished(follow());
+  onTestFinished(render(<QuitQuestion />).unmount);
+  await settle();
+  const [helped] = tabs.view().runs;
+  if (helped) helped.activity.awaitsHelpers = true;
+  tabs.handleRunSessionId(tabs.view().activeRunId, 'talk');
+  tabs.handleNewChat();
+  tabs.registerRunStop(tabs.view().activeRunId, () => ({
+    running: true,
+    otherWork: false,
+    endsWithQuorvel: true,
+    queuedIds: [],
+  }));
+  const outcome = mayQuit('quit');
+  await settle();
+  expect(screen.getByRole('alertdialog').textContent).toMatch(/回答.*后台/);
+  fireEvent.click(screen.getByRole('button', { name: '取消' }));
+  expect(await outcome).toBe(false);
+});
+
 test('a page keeps what it holds while hidden, and is made anew for another profile or connection', () => {
   const pages = [{ name: 'memory', labelKey: '', icon: 'gear', place: 'management', Page } as const];
   const view = (fields: Partial<WorkspaceView>) =>

@@ -289,6 +289,12 @@ export function createWorkspace(mode?: ConnectionMode) {
     };
   }
 
+  /** While it is at an answer, the engine can't tell of them. */
+  function helpersLostBy(ending: Ending): Loss | undefined {
+    const isOurs = view().mode === 'local' && tabs.awaitsHelpers();
+    return isOurs && answersLostBy(ending) ? { text: t('common.quitting.background') } : undefined;
+  }
+
   function draftsLostBy(ending: Ending): Loss | undefined {
     // The account's data root keeps the words.
     const drafts = tabs.unsentDrafts().filter(({ text }) => !keepsWords(ending) || !text);
@@ -317,6 +323,7 @@ export function createWorkspace(mode?: ConnectionMode) {
       api.onMenuSearchSessions(searchHistory),
       api.onMenuCloseTab(closeActiveTab),
       nameInQuitQuestion(answersLostBy),
+      nameInQuitQuestion(helpersLostBy),
       nameInQuitQuestion(draftsLostBy),
       nameInQuitQuestion(filesLostBy),
       onWindowEvent('auth:changed', renew),
