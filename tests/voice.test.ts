@@ -121,6 +121,8 @@ describe.skipIf(!canGoOnline || !canSpeak)('voice', () => {
     await dictate(undefined, '');
     await notice('没有听到');
     await page.keyboard.type(' then');
+    await notice(LIST);
+    await press('关闭');
     await page.locator('.voice-notice:visible').waitFor({ state: 'detached' });
 
     await press('语音输入');

@@ -14,10 +14,13 @@ export type ChatVoice = ReturnType<typeof createChatVoice>;
 export function createChatVoice(host: () => VoiceHost) {
   /** What went wrong last, in the user's words. */
   const error = createStore('');
+  /** Dictated words that stand nowhere else, as the notice tells them: the tab keeps them until they are dismissed. */
+  const leftOver = createStore('');
   const mode = createStore<VoiceMode>('none');
   const dictation = createDictation(host, (text, holdsWords) => {
+    if (holdsWords) return leftOver.set(`${leftOver.get()} ${text}`.trim());
     error.set(text);
-    if (!holdsWords) endWithTyping();
+    endWithTyping();
   });
   const handsFree = createHandsFree(host, error.set);
   const calls = createLiveCalls(host, error.set);
@@ -34,11 +37,13 @@ export function createChatVoice(host: () => VoiceHost) {
 
   function settle(): void {
     const { active, saveState } = calls.state.get();
-    const held = active || saveState !== 'idle';
+    const held = active || saveState !== 'idle' || leftOver.get() !== '';
     mode.set(active ? 'call' : handsFree.state.get() !== 'idle' ? 'hands-free' : dictation.state.get());
     host().onVoiceRetention(held, held ? `${active}:${saveState}` : undefined);
   }
-  for (const { state } of [dictation, handsFree, calls]) state.subscribe(settle);
+  for (const state of [dictation.state, handsFree.state, calls.state, leftOver]) state.subscribe(settle);
+
+  const hasLooseWords = () => dictation.state.get() !== 'none' || handsFree.hasHeard() || leftOver.get() !== '';
 
   /** For when the chat, or what lies around it, may have changed. */
   function follow(): void {
@@ -65,11 +70,13 @@ export function createChatVoice(host: () => VoiceHost) {
     dictation.cancel();
     handsFree.invalidate();
     calls.invalidate();
+    leftOver.set('');
   }
 
   return {
     host,
     error,
+    leftOver,
     mode,
     dictation,
     handsFree,
@@ -92,7 +99,7 @@ export function createChatVoice(host: () => VoiceHost) {
             ? { text: t('voice.endsWithQuorvel'), saving: { save: calls.finish, failed: t('voice.lostWithQuorvel') } }
             : undefined,
         ),
-        nameInQuitQuestion(() => (dictation.state.get() === 'none' ? undefined : { text: t('voice.dictation.ends') })),
+        nameInQuitQuestion(() => (hasLooseWords() ? { text: t('voice.dictation.ends') } : undefined)),
         () => {
           attached = false;
           endAll();

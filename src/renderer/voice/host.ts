@@ -9,7 +9,7 @@ export interface VoiceHost {
   /** Why nothing can be sent now, in the user's words. */
   refusal: string | undefined;
   draft: SpokenDraft;
-  composer(): { focus(): void; appendText(text: string): void } | null;
+  composer(): { focus(): void } | null;
   chat(): ChatView;
   /** Tells of every change of `chat()`. */
   subscribe(listener: () => void): () => void;

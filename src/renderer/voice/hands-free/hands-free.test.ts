@@ -44,7 +44,6 @@ async function talking() {
     account: { profile: 'default' },
     refusal: undefined as string | undefined,
     chat: () => chat,
-    composer: () => ({ appendText: (text: string) => drafted.push(text) }),
     draft: { read: () => ({ text: '' }), update: ({ text }: { text: string }) => ({ status: drafted.push(text) }) },
     holdPage: () => {},
     async submitSpoken(text: string) {
@@ -123,10 +122,11 @@ test.each<['stop' | 'invalidate', string, string[]]>([
 ])('after a %s, what was said until then and isn’t recognised yet ends %s', async (end, _, left) => {
   const { mode, says, sent, drafted } = await talking();
   await says('said before', 0);
+  expect(mode.hasHeard()).toBe(true);
   mode[end]();
   await mode.start();
   await vi.advanceTimersByTimeAsync(5000);
-  expect([sent, drafted]).toEqual([[], left]);
+  expect([sent, drafted, mode.hasHeard()]).toEqual([[], left, false]);
 });
 
 test('what is said after a stop phrase, while that is recognised, is for nobody here', async () => {

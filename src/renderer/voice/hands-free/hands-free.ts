@@ -26,6 +26,8 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   let stopListening: (() => void) | undefined;
   /** What one user said is never written where another works. */
   const users = createLatest();
+  /** How much was said that neither was sent nor stands in the draft. */
+  let loose = 0;
 
   const conversation = createVoiceConversation({
     send,
@@ -35,13 +37,13 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   });
   const turn = createVoiceTurn(() => host().chat(), conversation.speakReply);
 
-  /** What can't be sent goes into the draft. */
+  /** What can't be sent goes into the draft; whoever types elsewhere goes on there. */
   async function send(text: string): Promise<string | null> {
-    const { refusal, submitSpoken, composer } = host();
+    const { refusal, submitSpoken, draft } = host();
     const sent = refusal === undefined ? submitSpoken(text) : undefined;
     onError(sent ? '' : say('local.keptInDraft', { reason: refusal ?? say('local.sendFailed') }));
     if (!sent) {
-      composer()?.appendText(text);
+      captureDraft(draft)(text);
       return null;
     }
     return turn.awaitReply(sent).catch(() => {
@@ -83,6 +85,10 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
         if (!heard) {
           heard = Promise.withResolvers();
           host().holdPage(heard.promise);
+          loose += 1;
+          void heard.promise.then(() => {
+            loose -= 1;
+          });
         }
         batches.hold();
         conversation.notifyBargeIn();
@@ -142,6 +148,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     /** What was said until now and isn't sent yet comes into the draft. */
     stop,
     invalidate,
+    hasHeard: () => loose > 0,
     follow: turn.follow,
   };
 }

@@ -7,13 +7,14 @@ import type { ChatVoice } from '../chat-voice.ts';
 export function VoiceNotice({ voice }: { voice: ChatVoice }) {
   const { t } = useI18n();
   const error = useStore(voice.error);
+  const leftOver = useStore(voice.leftOver);
   const unsaved = useStore(voice.calls.state, ({ saveState }) => saveState === 'retry');
-  if (!unsaved && !error) return null;
+  if (!unsaved && !error && !leftOver) return null;
 
   function act(): void {
     voice.host().composer()?.focus(); // The pressed button goes.
     if (unsaved) voice.calls.retrySave();
-    else voice.error.set('');
+    else (error ? voice.error : voice.leftOver).set('');
   }
   const action = unsaved ? (
     <Button size="small" onClick={act}>
@@ -24,7 +25,7 @@ export function VoiceNotice({ voice }: { voice: ChatVoice }) {
   );
   return (
     <Banner tone="bad" className="voice-notice" actions={action}>
-      {unsaved ? t('voice.unsaved') : error}
+      {unsaved ? t('voice.unsaved') : error || leftOver}
     </Banner>
   );
 }

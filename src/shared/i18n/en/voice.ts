@@ -46,7 +46,7 @@ export const voiceEn = {
   },
   dictation: {
     nothingHeard: 'No speech was heard. Try again, closer to the microphone.',
-    ends: 'What you are dictating will be discarded.',
+    ends: 'Spoken words that aren’t in a message yet will be discarded.',
     notInserted: 'The draft changed meanwhile, so this wasn’t added: {{text}}',
   },
   local: {

@@ -46,7 +46,7 @@ export const voiceZh = {
   },
   dictation: {
     nothingHeard: '没有听到说话声，请靠近麦克风再试。',
-    ends: '正在口述的内容会被放弃。',
+    ends: '还没写进消息的口述内容会被放弃。',
     notInserted: '草稿已改动，这段口述没有写入：{{text}}',
   },
   local: {
