@@ -1,7 +1,7 @@
 import { type KeyboardEvent, memo, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { CLOSED_TAB_ANSWER } from '../../../shared/chat/question.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { Button, TextArea, useUnsavedForm } from '../../ui/index.ts';
+import { Button, TextArea, useSettled, useUnsavedForm } from '../../ui/index.ts';
 import { useMounted } from '../../use-mounted.ts';
 import type { ClarifyMessage } from '../rows/index.ts';
 import { useOneAtATime } from '../use-one-at-a-time.ts';
@@ -41,6 +41,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
   const [typed, setTyped] = useState('');
   const [failed, setFailed] = useState(false);
   const [busy, run] = useOneAtATime();
+  const isSettled = useSettled();
   const handedOver = useRef(false);
   const isThere = useMounted();
 
@@ -62,6 +63,12 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
       if (!handedOver.current && isTyped && !isThere()) onAnswerLeft(typed);
     });
   }
+
+  /** The buttons of answers that need no typing: a press meant for what stood there before gives none. */
+  const ready = (answer: string) => ({
+    'aria-disabled': busy || !isSettled || undefined,
+    onClick: () => isSettled && submit(answer),
+  });
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return;
@@ -92,7 +99,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
       )}
       <div>
         {[...new Set(choices)].map((choice) => (
-          <Button key={choice} aria-disabled={busy || undefined} onClick={() => submit(choice)}>
+          <Button key={choice} {...ready(choice)}>
             {choice}
           </Button>
         ))}
@@ -101,7 +108,7 @@ function OpenQuestion({ msg: { requestId, question, choices }, onAnswer, onAnswe
             {t('chat.clarify.send')}
           </Button>
         )}
-        <Button kind="quiet" aria-disabled={busy || undefined} onClick={() => submit(SKIP_ANSWER)}>
+        <Button kind="quiet" {...ready(SKIP_ANSWER)}>
           {t('chat.clarify.skip')}
         </Button>
       </div>

@@ -55,6 +55,20 @@ test.each([
   expect(given.onAnswerLeft.mock.calls).toEqual(left);
 });
 
+test('a click that was meant for what stood there before chooses no answer', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const choices = ['Delete it'];
+  const msg: ClarifyMessage = { id: 'q', role: 'agent', kind: 'clarify', requestId: 'r', question: '?', choices };
+  const onAnswer = vi.fn(async () => true);
+  render(<ClarifyCard msg={msg} onAnswer={onAnswer} onAnswerLeft={() => {}} />);
+  fireEvent.click(screen.getByText('Delete it'));
+  expect(onAnswer).not.toHaveBeenCalled();
+  act(() => void vi.advanceTimersByTime(600));
+  fireEvent.click(screen.getByText('Delete it'));
+  expect(onAnswer).toHaveBeenCalledWith('r', 'Delete it');
+});
+
 test('the button that opened the window for a secret opens one, and can keep the focus meanwhile', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
