@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -66,7 +66,7 @@ test('the office is set up and started, outlives Quorvel, and is stopped by the 
   await first.page.keyboard.press('Enter');
   await expect.poll(() => first.page.evaluate(() => ostrelAPI.kavrinGetWsUrl())).toContain(`:${ports[1]}`);
   expect(await first.page.evaluate(() => ostrelAPI.kavrinSetWsUrl('ws://here\nNODE_OPTIONS=x'))).toBe(false);
-  expect(readFileSync(`${settings}.invalid`, 'utf8')).toBe('{ damaged');
+  expect(globSync(`${settings}.damaged-*`).map((copy) => readFileSync(copy, 'utf8'))).toEqual(['{ damaged']);
 
   const start = () => first.page.locator('.sheet:visible > header button').last().click();
   await first.page.getByLabel('端口').fill('0');
