@@ -18,8 +18,15 @@ interface DashboardsOptions extends Pick<StartParts, 'relayTokenArrived'> {
   readyLimitMs?: number;
 }
 
+/** Only a server that hangs takes so long. A slow computer would never have one if its tries were cut off. */
+const READY_LIMIT_MS = 180_000;
+
 /** The dashboard servers of this application run: one for each profile that was asked for. */
-export function createDashboards({ resources, readyLimitMs = 45_000, relayTokenArrived }: DashboardsOptions = {}) {
+export function createDashboards({
+  resources,
+  readyLimitMs = READY_LIMIT_MS,
+  relayTokenArrived,
+}: DashboardsOptions = {}) {
   const registry = createDashboardRegistry();
   const { prepareFirstSubmit, issueDesktopFirstSubmitProof } = createFirstSubmit(registry, resources);
   let closing: Promise<{ clean: boolean }> | undefined;

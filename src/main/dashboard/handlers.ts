@@ -21,8 +21,8 @@ import { captureRootLease } from '../roots/index.ts';
 import type { Dashboards } from './dashboards.ts';
 import { normalizeOverride, withStoredManagedRoute } from './model-override.ts';
 
-/** Longer than a switch may take. */
-const SWITCH_WAIT_MS = 70_000;
+/** Longer than a switch may take, also one that starts a gateway and a server on a slow computer. */
+const SWITCH_WAIT_MS = 400_000;
 
 interface DashboardHandlersDeps {
   dashboards: Dashboards;

@@ -15,7 +15,7 @@ export interface LaunchParts {
   prepareFirstSubmit: ServerOrder['prepareFirstSubmit'];
   /** Ends the server with everything it started; resolves when they are gone or can't be made to go. */
   endServer(entry: ManagedDashboard): Promise<{ clean: boolean }>;
-  /** How long a server may take until it answers, when its web interface is there already. */
+  /** How long a server may take until it answers. */
   readyLimitMs: number;
 }
 
@@ -25,8 +25,6 @@ interface Launch extends Pick<ServerOrder, 'key' | 'port' | 'override' | 'finish
   /** Why the engine couldn't be patched. It is told only with a failure, which it may explain. */
   warning?: string;
 }
-
-const READY_AND_BUILT_LIMIT_MS = 180_000;
 
 /** Starts a server and proves it ready. When that fails, nothing of it is left once this settles. */
 export async function launchDashboard(
@@ -43,7 +41,7 @@ export async function launchDashboard(
   try {
     entry = start();
     registry.add(key, entry);
-    await proveReady(entry, prebuilt ? parts.readyLimitMs : READY_AND_BUILT_LIMIT_MS);
+    await proveReady(entry, parts.readyLimitMs);
     if (registry.live(key) !== entry || !current()) {
       throw new Error('Quorvel dashboard stopped before startup was confirmed');
     }

@@ -9,8 +9,8 @@ const CLOSED_PORT_PAUSE_MS = 15;
 /** Resolves as soon as the server answers; rejects once the time is over or `stopped` says that nobody will answer. */
 export async function waitForDashboardReady(
   server: Parameters<typeof proveListener>[0],
-  timeoutMs = 45_000,
-  stopped: () => boolean = () => false,
+  timeoutMs: number,
+  stopped: () => boolean,
 ): Promise<void> {
   const { baseUrl, token } = server.connection;
   const deadline = performance.now() + timeoutMs;
