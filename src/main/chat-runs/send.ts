@@ -12,7 +12,6 @@ import {
   ensureInitialized,
   isGatewayRunning,
   setApiCacheFor,
-  startGatewayDetailed,
   startGatewayWithRecovery,
 } from '../gateway/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
@@ -39,7 +38,7 @@ export function createSendMessage(
 
   return async function sendMessage(turn, callbacks) {
     const { profile, override } = turn;
-    if (!isRemoteMode() && !(await isGatewayRunning(profile))) await startGatewayDetailed(profile);
+    if (!isRemoteMode() && !(await isGatewayRunning(profile))) await startGatewayWithRecovery(profile);
     const org = currentOrgRuntimeContext();
     if (!org || !managedRelayEnv(profile, override)) return chooseRoad(sendMessageViaBestApi, turn, callbacks);
 

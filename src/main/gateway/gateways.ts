@@ -18,7 +18,7 @@ import * as restart from './restart.ts';
 import { hasActiveRootGatewayWork, isGatewayAtWork } from './root-work.ts';
 import { createGatewayRun, type GatewayRun } from './run.ts';
 import { isGatewayStopped, isGatewayUp, whyGatewayIsDown } from './standing.ts';
-import { startGateway, startGatewayDetailed } from './start/index.ts';
+import { answerInTime, startGateway, startGatewayDetailed } from './start/index.ts';
 import { stopGatewayAndWait, stopGatewayAndWaitResult } from './stop.ts';
 
 /** The gateways as one run of the application sees them. Wherever a profile is left out, the active one is meant. */
@@ -61,6 +61,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
     onGatewayStarted: (listener: (profile: string) => void) => void run.startListeners.add(listener),
     startGateway: ofProfile(startGateway),
     startGatewayDetailed: ofProfile(startGatewayDetailed),
+    answerInTime: ofProfile(answerInTime),
     startGatewayWithRecovery: ofProfile(restart.startGatewayWithRecovery),
     restartGateway: ofProfile(restart.restartGateway),
     queueGatewayStop: ofProfile(restart.queueGatewayStop),

@@ -1,5 +1,6 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
+import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
@@ -16,8 +17,16 @@ export interface GatewayHandlersDeps {
 const ON_THE_REMOTE_HOST =
   'Remote mode points at an already-running Quorvel server. Start or restart the gateway on that remote host.';
 
-export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, endRuns }: GatewayHandlersDeps) =>
-  ({
+export function createHandlers(gateways: Gateways, { dashboardRuntimeIdentity, endRuns }: GatewayHandlersDeps) {
+  async function start(profile: string): Promise<GatewayStartResult> {
+    let result = await gateways.startGatewayDetailed(profile);
+    if (!result.success && (await gateways.endStrandedGateway(profile)))
+      result = await gateways.startGatewayDetailed(profile);
+    if (!result.success) gateways.askedInVain(profile, result);
+    return result;
+  }
+
+  return {
     everywhere: {
       'get-runtime-route-ownership-evidence': (profile, route) =>
         runtimeRouteOwnershipEvidence(profileOrActive(profile), route, dashboardRuntimeIdentity),
@@ -25,13 +34,10 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
       'is-remote-only-mode': isRemoteOnlyMode,
     },
     local: {
-      async 'start-gateway'(profile) {
+      'start-gateway'(asked) {
+        const profile = profileOrActive(asked);
         gateways.wantGateway(profile);
-        let result = await gateways.startGatewayDetailed(profile);
-        if (!result.success && (await gateways.endStrandedGateway(profile)))
-          result = await gateways.startGatewayDetailed(profile);
-        if (!result.success) gateways.askedInVain(profile, result);
-        return result;
+        return gateways.answerInTime(profile, start(profile));
       },
       async 'restart-gateway'(profile) {
         gateways.wantGateway(profile);
@@ -51,4 +57,5 @@ export const createHandlers = (gateways: Gateways, { dashboardRuntimeIdentity, e
       'stop-gateway': () => true,
       'gateway-status': (profile) => gateways.isGatewayRunning(profile),
     },
-  }) satisfies Served<typeof gatewayChannels>;
+  } satisfies Served<typeof gatewayChannels>;
+}

@@ -52,7 +52,7 @@ export const isStartPending = (run: GatewayRun, profile: string) =>
  * is being left all do. Resolves when they have ended.
  */
 export async function whenGatewaysGiveWay(run: GatewayRun): Promise<void> {
-  const starts = [...run.gatewayStartByProfile.values()].filter((it) => it.givesWay || isRelaunchPending());
+  const starts = [...run.gatewayStartByProfile.values()].filter(({ terms }) => terms.givesWay || isRelaunchPending());
   run.restWanted += 1;
   for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
   try {

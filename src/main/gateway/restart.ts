@@ -8,16 +8,14 @@ import { canSpawnGateway } from './command.ts';
 import { mayStartAny } from './keeper/may-start.ts';
 import { tellAwaiting, whenBack } from './keeper/wake.ts';
 import { endStrandedGateway } from './ownership/stranded.ts';
-import { isGatewayRunning } from './ownership/vacancy.ts';
 import { canNote, gatewayWish, noteWish } from './records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from './run.ts';
-import { GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
+import { answerInTime, GATEWAY_STARTUP_TIMEOUT_MS, isHeldByAnother, startGatewayDetailed } from './start/index.ts';
 import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
 
 const ALWAYS = () => true;
 const POLL_MS = 250;
 const STOP_TIMEOUT_MS = 5000;
-const SHORT_START_MS = 8000;
 
 /** Restarts and queued stops of all profiles run one at a time; one that fails doesn't hold up the next. */
 function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
@@ -126,11 +124,8 @@ function queueStop(run: GatewayRun, profile: string, stop: () => Promise<boolean
   return enqueue(run, stop);
 }
 
-/** For a chat that finds the API down: a short start first, then a longer one. True when the gateway answers. */
+/** For a chat that finds the API down. True when the gateway answers. */
 export async function startGatewayWithRecovery(run: GatewayRun, profile: string): Promise<boolean> {
   if (isRemoteMode() || isProfileRuntimeTransitioning(profile)) return false;
-  const { success } = await startGatewayDetailed(run, profile, SHORT_START_MS, POLL_MS);
-  // One that runs and doesn't answer in that time may be at work.
-  if (success || (await isGatewayRunning(run, profile))) return success;
-  return (await startGatewayDetailed(run, profile)).success;
+  return (await answerInTime(run, profile, startGatewayDetailed(run, profile))).success;
 }

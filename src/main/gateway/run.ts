@@ -36,8 +36,8 @@ interface PrivateServerRuntime extends RuntimeSnapshot {
 
 interface GatewayStart {
   outcome: Promise<GatewayStartResult>;
-  /** Nobody has asked for it, so it ends for whoever wants all gateways at rest. */
-  givesWay: boolean;
+  /** With `givesWay` it ends for whoever wants all gateways at rest: nobody has asked for it, or waits for it any more. */
+  terms: { givesWay?(): boolean };
 }
 
 interface QueuedRestart {
@@ -74,8 +74,11 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
 
     /** What the keeper has to start. */
     duties: createDuties(),
-    /** Wakes the keeper; does nothing before it has begun, when it comes to all duties by itself. */
-    keeperCalled: (): void => {},
+    /** What ends each rest of the keeper's. */
+    keeperRests: new Set<() => void>(),
+    callKeeper(): void {
+      for (const wake of this.keeperRests) wake();
+    },
     /** They wait for the keeper's next start. */
     awaited: new Map<string, PromiseWithResolvers<boolean>>(),
     /** Since when this run knows a gateway to be up, which it hasn't ended itself. */

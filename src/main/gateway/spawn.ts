@@ -14,6 +14,7 @@ import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths, profileHome } from '../profile-paths/index.ts';
 import { gatewayCliCommandArgs, gatewayInterpreter } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
+import { noteEnd } from './keeper/wake.ts';
 import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
 
 export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
@@ -89,6 +90,7 @@ export async function trackGatewayChild(
   });
   proc.once('close', (code, signal) => {
     if (code) logGatewayError(profile, `Process ${exitText(profile, code, signal)}`);
+    if (run.gatewayProcesses.get(profile) === child) noteEnd(run, profile);
     forgetGatewayChild(run, profile, child);
     run.availability.startHealthPolling();
   });

@@ -50,7 +50,12 @@ export async function listLocalPlatforms(profile = 'default'): Promise<Messaging
   );
   if (!running) return { ...list, gatewayFailure: whyGatewayIsDown(profile) };
   const isSavedForLater = outdatedGateways.has(profile) && isGatewayRenewalWaiting(profile);
-  return { ...list, gatewayPort: getProfilePort(profile), ...(isSavedForLater && { isSavedForLater }) };
+  return {
+    ...list,
+    gatewayPort: getProfilePort(profile),
+    ...(!serves && { isGatewayStarting: true }),
+    ...(isSavedForLater && { isSavedForLater }),
+  };
 }
 
 export async function updateLocalPlatform(

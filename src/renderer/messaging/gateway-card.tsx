@@ -11,6 +11,8 @@ interface GatewayCardProps {
   /** Absent while they aren't known. */
   running?: boolean;
   port?: number;
+  /** It counts as running, but doesn't serve yet, or not again. */
+  isStarting?: boolean;
   isSavedForLater?: boolean;
   /** Why it is down, though it is to run. */
   failure?: GatewayStartResult;
@@ -21,15 +23,16 @@ interface GatewayCardProps {
 }
 
 export function GatewayCard(props: GatewayCardProps) {
-  const { profile, running, port, isSavedForLater, failure, hasKey, isLocal, reload } = props;
+  const { profile, running, port, isStarting, isSavedForLater, failure, hasKey, isLocal, reload } = props;
   const { t } = useI18n();
   const api = window.ostrelAPI;
   const [busy, setBusy] = useState<string>();
   const [error, setError] = useState('');
   const [confirm, question] = useConfirm();
+  const serves = running && !isStarting;
   useEffect(() => {
-    if (running) setError(''); // it has come back by itself
-  }, [running]);
+    if (serves) setError(''); // it has come back by itself
+  }, [serves]);
 
   /** Each answers what went wrong, or nothing. */
   const actions = {
@@ -80,8 +83,8 @@ export function GatewayCard(props: GatewayCardProps) {
           <span className="fill">
             {t('gateway.messagingGateway')}{' '}
             {running !== undefined && (
-              <Badge tone={running && !busy ? 'ok' : undefined}>
-                {t(busy ? 'gateway.working' : running ? 'gateway.running' : 'gateway.stopped')}
+              <Badge tone={serves && !busy ? 'ok' : undefined}>
+                {t(`gateway.${busy ? 'working' : isStarting ? 'starting' : running ? 'running' : 'stopped'}`)}
               </Badge>
             )}{' '}
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}

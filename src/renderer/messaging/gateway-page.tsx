@@ -27,6 +27,7 @@ const REFRESH_MS = 4000;
 interface GatewayView {
   platforms?: MessagingPlatform[];
   port?: number;
+  isStarting?: boolean;
   isSavedForLater?: boolean;
   failure?: GatewayStartResult;
   hasKey?: boolean;
@@ -37,7 +38,7 @@ interface GatewayView {
 export function GatewayPage({ profile, visible }: { profile: string; visible: boolean }) {
   const { t } = useI18n();
   const api = window.ostrelAPI;
-  const [{ platforms, port, isSavedForLater, failure, hasKey, isLocal = false, error }, setView] =
+  const [{ platforms, port, isStarting, isSavedForLater, failure, hasKey, isLocal = false, error }, setView] =
     useState<GatewayView>({});
   const [search, setSearch] = useState('');
   const [dialog, setDialog] = useState<{ kind: PlatformDialogKind; id: string }>();
@@ -54,6 +55,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
       ([list, key, { mode }]) => ({
         platforms: list.platforms,
         port: list.gatewayPort,
+        isStarting: list.isGatewayStarting,
         isSavedForLater: list.isSavedForLater,
         failure: list.gatewayFailure,
         hasKey: key?.hasKey,
@@ -134,6 +136,7 @@ export function GatewayPage({ profile, visible }: { profile: string; visible: bo
         profile={profile}
         running={platforms?.[0]?.gateway_running}
         port={port}
+        isStarting={isStarting}
         isSavedForLater={isSavedForLater}
         failure={failure}
         hasKey={hasKey}

@@ -1,4 +1,4 @@
-import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import { GATEWAY_STILL_STARTING, type GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { joined } from '../i18n/index.ts';
 import { failureText, type Translate } from './words.ts';
 
@@ -33,10 +33,10 @@ export const downText = (failure: GatewayStartResult, t: Translate): string =>
     ? t('gateway.stoppedElsewhere')
     : joined(t('gateway.triedAgain'), startFailureText(failure, t));
 
-/** Answers what went wrong and what to do about it; nothing when the gateway runs. */
+/** Answers what went wrong and what to do about it; nothing when the gateway runs, or is on its way up. */
 export function startGateway(profile: string, t: Translate): Promise<string> {
   return window.ostrelAPI.startGateway(profile).then(
-    (result) => (result.success ? '' : startFailureText(result, t)),
+    (result) => (result.success || result.error === GATEWAY_STILL_STARTING ? '' : startFailureText(result, t)),
     (failure) => failureText(failure, t),
   );
 }

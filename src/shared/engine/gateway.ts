@@ -14,6 +14,9 @@ export type GatewayOwnershipCode =
   | 'owner-alive'
   | 'adoption-race';
 
+/** The error of a start that nobody is let wait for any longer. It goes on. */
+export const GATEWAY_STILL_STARTING = 'gateway-still-starting';
+
 export interface GatewayStartResult {
   /** The gateway runs, and this application controls it. */
   success: boolean;

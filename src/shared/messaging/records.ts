@@ -24,6 +24,8 @@ export interface MessagingPlatformList {
   source: 'desktop' | 'remote-api';
   /** Where this machine's gateway listens, while it runs. */
   gatewayPort?: number;
+  /** It counts as running, but is on its way up, or back after a crash. */
+  isGatewayStarting?: true;
   /** Why it stays down, though it is to run. */
   gatewayFailure?: GatewayStartResult;
   /** That gateway is at work on earlier settings, and gets what was saved once it is idle. */

@@ -12,36 +12,40 @@ function world() {
   const up = new Set<string>();
   /** Their starts fail after so long. */
   const broken = new Map<string, number>();
+  /** Their starts succeed after so long. */
+  const slow = new Map<string, number>();
   const held = new Set<string>();
   const log: string[] = [];
   let now = 0;
-  let start: { duty: Duty; began: number } | undefined;
+  const starts = new Map<string, { duty: Duty; began: number }>();
 
-  function goOn({ duty, began }: NonNullable<typeof start>): void {
+  function goOn({ duty, began }: { duty: Duty; began: number }): void {
     const [took, failsAfter] = [now - began, broken.get(duty.profile)];
+    if (failsAfter === undefined && took < (slow.get(duty.profile) ?? 0)) return;
     if (failsAfter === undefined) {
       up.add(duty.profile);
       duties.done(duty);
     } else if (took >= Math.min(failsAfter, duties.patience(duty))) duties.failed(duty, FAILURE, now);
-    else if (!duties.givesWay(duty, free())) return;
-    start = undefined;
+    else return;
+    starts.delete(duty.profile);
   }
-  const free = () => duties.due(now).filter(({ profile }) => !held.has(profile));
+  const free = () => duties.due(now).filter(({ profile }) => !held.has(profile) && !starts.has(profile));
+  const isAlone = () => [...starts.values()].some(({ duty, began }) => now - began < duties.alone(duty));
 
   /** Lets time pass; `happens` says what else comes to pass in a second. */
   function pass(time: number, happens: (second: number) => void = () => {}): void {
     for (const end = now + time; now < end; now += SECOND) {
       happens(now / SECOND);
-      const down = wanted.filter((it) => !up.has(it) && it !== start?.duty.profile);
+      const down = wanted.filter((it) => !up.has(it) && !starts.has(it));
       if (duties.untilLook(now) === 0) duties.looked(down, now);
-      if (start) goOn(start);
+      starts.forEach(goOn);
       const [duty] = free();
-      if (start || !duty) continue;
-      start = { duty, began: now };
+      if (isAlone() || !duty) continue;
+      starts.set(duty.profile, { duty, began: now });
       log.push(`${now / SECOND} ${duty.profile}`);
     }
   }
-  return { duties, up, broken, held, wanted, log, pass, now: () => now };
+  return { duties, up, broken, slow, held, wanted, log, pass, now: () => now };
 }
 
 test('what went down with the computer comes up at once, one after the other; later, what two looks found down', () => {
@@ -55,6 +59,26 @@ test('what went down with the computer comes up at once, one after the other; la
     if (second === 65) up.add('c');
   });
   expect(log.slice(3)).toEqual(['80 b']);
+});
+
+test('one that is slow is waited for, and the others come up beside it', () => {
+  const { wanted, slow, up, log, pass } = world();
+  wanted.push('slow', 'a', 'b');
+  slow.set('slow', 90 * SECOND);
+  pass(2 * MINUTE);
+  expect([log, up.size]).toEqual([['0 slow', '30 a', '31 b'], 3]);
+});
+
+test('a crash that is seen counts as the first look; an engine that restarts itself is left alone', () => {
+  const { duties, wanted, up, log, pass, now } = world();
+  wanted.push('a', 'b');
+  pass(50 * SECOND);
+  for (const profile of wanted) {
+    up.delete(profile);
+    duties.ended(profile, now());
+  }
+  pass(2 * MINUTE, (second) => second === 62 && up.add('b'));
+  expect(log).toEqual(['0 a', '1 b', '70 a']);
 });
 
 test('one that can’t start is tried ever more rarely, holds up no other, and at once when something was mended', () => {
@@ -101,7 +125,7 @@ test('whatever happens in whatever order, within two minutes all run that can', 
     });
     held.clear();
     pass(2 * MINUTE);
-    const missing = wanted.filter((it) => !up.has(it) && !duties.failureOf(it));
+    const missing = wanted.filter((it) => !up.has(it) && !duties.failureOf(it) && !broken.has(it));
     expect(missing, `seed ${seed}: ${log.slice(-9)}`).toEqual([]);
   }
 });

@@ -3,9 +3,11 @@ import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
 
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 30 * 60_000;
-/** A start that is given up has read the disk; the next one gets further, and longer. */
-const FIRST_PATIENCE_MS = 30_000;
-const LONGEST_PATIENCE_MS = 120_000;
+/** Only one that hangs takes so long. Should a computer be that slow, the next try gets further, and longer. */
+const FIRST_PATIENCE_MS = 180_000;
+const LONGEST_PATIENCE_MS = 720_000;
+/** Side by side they would slow each other down. */
+const ALONE_MS = 30_000;
 const LOOK_MS = 60_000;
 /** The engine's own restart leaves a gateway down for a moment. */
 const SECOND_LOOK_MS = 20_000;
@@ -24,7 +26,8 @@ export interface Duty {
 
 export function createDuties() {
   const duties = new Map<string, Duty>();
-  let suspects: string[] = [];
+  /** Since when they are known to be down. */
+  let suspects = new Map<string, number>();
   let isFirstLook = true;
   let nextLook = Number.NEGATIVE_INFINITY;
   /** Whoever ends a gateway on its way up may be removing the program, and isn't to meet the next one. */
@@ -61,11 +64,19 @@ export function createDuties() {
      * `doubtful`, the last run may have left a process on its way up.
      */
     looked(down: readonly string[], now: number, doubtful: readonly string[] = []): void {
-      const isProved = (profile: string) => suspects.includes(profile) || (isFirstLook && !doubtful.includes(profile));
+      const since = (profile: string) => suspects.get(profile) ?? now;
+      const isProved = (profile: string) =>
+        now - since(profile) >= SECOND_LOOK_MS || (isFirstLook && !doubtful.includes(profile));
       for (const profile of down) if (isProved(profile) && !duties.has(profile)) add(profile, now);
       isFirstLook = false;
-      suspects = down.filter((profile) => !duties.has(profile));
-      nextLook = now + (suspects.length > 0 ? SECOND_LOOK_MS : LOOK_MS);
+      suspects = new Map(down.filter((profile) => !duties.has(profile)).map((profile) => [profile, since(profile)]));
+      nextLook = Math.min(now + LOOK_MS, ...[...suspects.values()].map((moment) => moment + SECOND_LOOK_MS));
+    },
+    isSuspect: (profile: string) => suspects.has(profile),
+    /** Its process has ended by itself: that is the first of the two looks. */
+    ended(profile: string, now: number): void {
+      suspects.set(profile, now);
+      nextLook = Math.min(nextLook, now + SECOND_LOOK_MS);
     },
 
     /** Those that may be started now. One that has failed before stands behind the others. */
@@ -78,9 +89,8 @@ export function createDuties() {
     /** Those that have never failed: the end of the application takes them along. */
     fresh: (): Duty[] => [...duties.values()].filter(({ failures }) => failures === 0),
 
-    /** A further try of one that hangs isn't to hold up the others. */
-    givesWay: (duty: Duty, others: readonly Duty[]) =>
-      duty.failures > 0 && others.some(({ failures }) => failures === 0),
+    /** For how long the others wait for its start; for a further try of one that may hang, they don't. */
+    alone: ({ failures }: Duty) => (failures > 0 ? 0 : ALONE_MS),
     patience: ({ failures }: Duty) => Math.min(FIRST_PATIENCE_MS * 2 ** failures, LONGEST_PATIENCE_MS),
 
     /** It runs, or isn't wanted any more. What has been asked since stays. */

@@ -34,7 +34,7 @@ export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): 
     untilLeft(
       run,
       () => lookIfDue(run),
-      (pause) => wait(pause, undefined, { ref: false }),
+      (pause) => restFor(run, pause),
     ),
     untilLeft(run, createStarts(run), (pause) => restFor(run, pause)),
   ]);
@@ -53,14 +53,23 @@ async function untilLeft(run: GatewayRun, turn: () => Promise<number>, rest: (pa
 
 function createStarts(run: GatewayRun): () => Promise<number> {
   let engine = backendUpdateGeneration();
-  const next = () => run.duties.due(now()).find((duty) => mayStart(run, duty));
+  const underWay = new Set<string>();
+  const next = () => run.duties.due(now()).find((duty) => !underWay.has(duty.profile) && mayStart(run, duty));
+
+  function begin(duty: Duty): Promise<void> {
+    underWay.add(duty.profile);
+    return bringBack(run, duty)
+      .catch((error) => run.duties.failed(duty, failedStart(messageOf(error)), now()))
+      .finally(() => {
+        underWay.delete(duty.profile);
+        run.callKeeper();
+      });
+  }
   return async () => {
     if (engine !== backendUpdateGeneration()) run.duties.hurry(now());
     engine = backendUpdateGeneration();
     const duty = next();
-    if (duty) {
-      await bringBack(run, duty).catch((error) => run.duties.failed(duty, failedStart(messageOf(error)), now()));
-    }
+    if (duty) await Promise.race([begin(duty), wait(run.duties.alone(duty), undefined, { ref: false })]);
     for (const profile of run.awaited.keys())
       if (!mayStartAny(run) || !profileExists(profile)) tellAwaiting(run, profile, false);
     if (next()) return 0;
@@ -71,11 +80,13 @@ function createStarts(run: GatewayRun): () => Promise<number> {
 /** Until then, or until somebody calls. */
 function restFor(run: GatewayRun, pause: number): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, pause).unref();
-    run.keeperCalled = () => {
+    function wake(): void {
       clearTimeout(timer);
+      run.keeperRests.delete(wake);
       resolve();
-    };
+    }
+    const timer = setTimeout(wake, pause).unref();
+    run.keeperRests.add(wake);
   });
 }
 
@@ -100,7 +111,7 @@ async function look(run: GatewayRun): Promise<void> {
     }
   }
   run.duties.looked(down, now(), down.filter(isReserved));
-  run.keeperCalled();
+  run.callKeeper();
 }
 
 async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
@@ -131,17 +142,12 @@ async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
     run.duties.done(duty);
     return tellAwaiting(run, profile, isWanted);
   }
-  const givesWay = () =>
-    run.duties.givesWay(
-      duty,
-      run.duties.due(now()).filter((it) => mayStart(run, it)),
-    );
-  const terms = { givesWay, reusesSecrets: !run.awaited.has(profile) };
+  const terms = { givesWay: () => false, reusesSecrets: !run.awaited.has(profile) };
   const result = await startGatewayDetailed(run, profile, run.duties.patience(duty), POLL_MS, terms).catch((error) =>
     failedStart(messageOf(error)),
   );
   if (result.success || (await isGatewayRunning(run, profile))) run.duties.done(duty);
-  else if (mayStart(run, duty) && !givesWay()) run.duties.failed(duty, result, now());
+  else if (mayStart(run, duty)) run.duties.failed(duty, result, now());
   tellAwaiting(run, profile, result.success);
 }
 
@@ -153,7 +159,7 @@ export async function leaveGateways(run: GatewayRun): Promise<void> {
   if (!run.isKept) return; // as in a root that waits for its owner
   run.isKept = false;
   writeWhatIsLeft();
-  run.keeperCalled();
+  run.callKeeper();
   for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
   const left = isRelaunchPending() || run.isShutDown() ? whenGatewaysGiveWay(run) : startWhatIsDue(run);
   await Promise.race([left, wait(QUIT_PATIENCE_MS, undefined, { ref: false })]);

@@ -10,7 +10,14 @@ const RETURN_PATIENCE_MS = 60_000;
 export function callKeeper(run: GatewayRun, profile: string): void {
   if (gatewayWish(profile) !== 'wanted') return;
   run.duties.add(profile, performance.now());
-  run.keeperCalled();
+  run.callKeeper();
+}
+
+/** For whoever finds a gateway gone: one that was up, and that nobody here has ended, has crashed. */
+export function noteEnd(run: GatewayRun, profile: string): void {
+  if (!run.upSince.has(profile) || run.duties.isSuspect(profile)) return;
+  run.duties.ended(profile, performance.now());
+  run.callKeeper();
 }
 
 /** It runs from now on, for as long as its user doesn't stop it. */
@@ -22,7 +29,7 @@ export function wantGateway(run: GatewayRun, profile: string): void {
 /** For one that couldn't be started, or hangs once more: what kept it down may be mended now. */
 export function retryGateway(run: GatewayRun, profile: string): void {
   run.duties.hurry(performance.now(), profile);
-  run.keeperCalled();
+  run.callKeeper();
 }
 
 /** Whether the keeper's next start of the gateway succeeds. */
@@ -31,7 +38,11 @@ export async function whenBack(run: GatewayRun, profile: string): Promise<boolea
   const back = run.awaited.get(profile) ?? Promise.withResolvers<boolean>();
   run.awaited.set(profile, back);
   callKeeper(run, profile);
-  return Promise.race([back.promise, wait(RETURN_PATIENCE_MS, false, { ref: false })]);
+  for (;;) {
+    const isBack = await Promise.race([back.promise, wait(RETURN_PATIENCE_MS, undefined, { ref: false })]);
+    if (isBack !== undefined) return isBack;
+    if (!run.gatewayStartByProfile.has(profile)) return false;
+  }
 }
 
 export function tellAwaiting(run: GatewayRun, profile: string, isBack: boolean): void {

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { profileHome } from '../../profile-paths/index.ts';
+import { noteEnd } from '../keeper/wake.ts';
 import { getProfilePort } from '../ports.ts';
 import { gatewayWish, noteWish } from '../records/notes.ts';
 import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from '../records/owner-sidecar.ts';
@@ -14,7 +15,9 @@ import { type GatewayOwnershipResult, refused } from './result.ts';
 
 /** Whether some process runs as the profile's gateway, whoever owns it. */
 export async function isGatewayRunning(run: GatewayRun, profile: string): Promise<boolean> {
-  return !!liveChild(run, profile) || mayBeRunning(await lookAtRecordedGateway(run.probe, profile));
+  const runs = !!liveChild(run, profile) || mayBeRunning(await lookAtRecordedGateway(run.probe, profile));
+  if (!runs) noteEnd(run, profile);
+  return runs;
 }
 
 /**

@@ -28,6 +28,8 @@ const STILL_COMING: GatewayOwnershipCode[] = [
 ];
 /** Looking for a record that isn't there costs nothing, and it appears at any moment. */
 const NO_RECORD_PAUSE_MS = 15;
+/** One that listens has read all that is slow to read. */
+const MOST_SILENCE_MS = 20_000;
 
 /** The second half of a start: waits until the process is the recorded gateway and answers. Else nothing of it is left. */
 export async function establishGatewayStartCandidate(
@@ -115,7 +117,7 @@ export async function awaitRunningGateway(
   { timeoutMs, pollMs }: Patience,
 ): Promise<GatewayStartResult> {
   const port = getProfilePort(profile);
-  const deadline = performance.now() + timeoutMs;
+  const deadline = performance.now() + Math.min(timeoutMs, MOST_SILENCE_MS);
   do {
     const { controllable, code } = await run.inTurn(profile, () =>
       inspectGatewayOwnership(run, profile, { allowAdoption: true, port }),
