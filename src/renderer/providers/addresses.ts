@@ -72,3 +72,6 @@ export function isServerAddress(text: string): boolean {
   const url = parseEndpoint(text);
   return url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password;
 }
+
+/** The server's address out of that of a request, which many a vendor's guide shows in its place. */
+export const serverAddressIn = (typed: string): string => typed.replace(/\/chat\/completions\/?\s*$/, '');

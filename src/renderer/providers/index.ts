@@ -7,6 +7,7 @@ export {
   isServerAddress,
   modelConfigBaseUrlForProvider,
   ownKeyAddress,
+  serverAddressIn,
   takesAddress,
   vendorKeyVariable,
 } from './addresses.ts';

@@ -12,6 +12,7 @@ import {
   detectProviderFromUrl,
   isCustomProvider,
   isServerAddress,
+  serverAddressIn,
   takesAddress,
   vendorKeyVariable,
 } from '../../providers/index.ts';
@@ -43,7 +44,8 @@ export function formOf(row?: SavedModel): ModelForm {
   };
 }
 
-export function withAddress(form: ModelForm, baseUrl: string): ModelForm {
+export function withAddress(form: ModelForm, typed: string): ModelForm {
+  const baseUrl = serverAddressIn(typed);
   if (form.providerIs === 'chosen') return { ...form, baseUrl };
   const guess = detectProviderFromUrl(baseUrl);
   if (!guess) return { ...form, baseUrl, providerIs: 'open' };

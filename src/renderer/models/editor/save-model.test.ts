@@ -74,13 +74,16 @@ test('a vendor for which the user has a key of their own is bound at its address
   expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['custom:zai', 'glm', PROVIDER_BASE_URLS.zai]);
 });
 
-test('a typed address leads to its provider, which gets the key and is named with its address', async () => {
-  const calls = engine(OWN);
-  const typed = withAddress(formOf(), 'https://api.moonshot.cn');
-  await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk' });
-  expect(calls('setEnv')).toEqual([['KIMI_API_KEY', 'sk', 'work']]);
-  expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['kimi', 'k', 'https://api.moonshot.cn/v1']);
-});
+test.each(['https://api.moonshot.cn', 'https://api.moonshot.cn/v1/chat/completions'])(
+  'a typed address leads to its provider, which gets the key and is named with its address: %s',
+  async (address) => {
+    const calls = engine(OWN);
+    const typed = withAddress(formOf(), address);
+    await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk' });
+    expect(calls('setEnv')).toEqual([['KIMI_API_KEY', 'sk', 'work']]);
+    expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['kimi', 'k', 'https://api.moonshot.cn/v1']);
+  },
+);
 
 test.each([
   ['zai', 'https://open.bigmodel.cn/api/paas/v4', ['baseUrl']],

@@ -5,6 +5,7 @@ import {
   addressAfterChoice,
   ModelField,
   missingIn,
+  serverAddressIn,
   takesAddress,
   useServerKey,
   withOwnKey,
@@ -90,7 +91,7 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
             spellCheck={false}
             placeholder="https://…"
             value={baseUrl}
-            onChange={({ target }) => setRoute({ ...route, baseUrl: target.value })}
+            onChange={({ target }) => setRoute({ ...route, baseUrl: serverAddressIn(target.value) })}
           />
         </Field>
       )}
