@@ -190,12 +190,25 @@ test.each([
   expect([calls('addRegistryModel'), calls('addModel')]).toEqual([[], []]);
 });
 
-test('a side task that was not written keeps its dialog', async () => {
+test.each([
+  ['false', 'Could not save the configuration'],
+  ['yaml-unreadable', 'Could not save the configuration'],
+  ['The file is read-only. (config.yaml)', 'The file is read-only. (config.yaml)'],
+])('what was not written keeps its dialog, which says why where that has words: %s', async (said, shown) => {
+  const refuse = () => {
+    if (said !== 'false') throw new Error(`Error invoking remote method 'x': ${said}`);
+    return false;
+  };
   const getAuxiliaryConfig = () => [{ task: 'curator', provider: 'auto', model: '', baseUrl: '' }];
-  await open('Auxiliary tasks', { getAuxiliaryConfig, setAuxiliaryTask: () => false });
+  await open('Auxiliary tasks', { getAuxiliaryConfig, setAuxiliaryTask: refuse, updateModel: refuse });
   await press('Curator');
   await press('Save');
-  await within(screen.getByRole('dialog')).findByText('Could not save the configuration');
+  await within(screen.getByRole('dialog')).findByText(shown);
+  await press('Cancel');
+  fireEvent.mouseDown(await screen.findByRole('tab', { name: 'Models' }));
+  await press(ROW.name);
+  await press('Update');
+  await within(screen.getByRole('dialog')).findByText(shown);
 });
 
 test('a side task at a server of one’s own needs its address and a model; a vendor’s usual one may do', async () => {

@@ -4,6 +4,7 @@ import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { isCustomProvider, ModelField, providerLabelKey, takesAddress, useServerKey } from '../../providers/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import { Field, FormDialog, Input, SecretInput, Select, toast } from '../../ui/index.ts';
 import { isKeptByCatalog, isNamedByCatalog } from '../library/rows.ts';
 import { ProviderSelect } from '../provider-select.tsx';
@@ -41,7 +42,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const [form, setForm] = useState(() => formOf(row));
   const [env, setEnv] = useState<Readonly<Record<string, string>>>({});
   const [checked, setChecked] = useState(false);
-  const [failed, setFailed] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
   const [edited, setEdited] = useState(false);
 
   function edit(next: (old: ModelForm) => ModelForm): void {
@@ -59,7 +60,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
 
   async function handleSave() {
     setChecked(true);
-    setFailed(false);
+    setFailure(undefined);
     if (!open || wrongFields(form, row).length > 0) return; // While it fades out, its button is still there.
     try {
       await saveModel(form, row, profile, local);
@@ -69,7 +70,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       if (!row) toast(t('models.registryAdded', { name: form.name.trim() }), { id: 'model-added', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the model was not saved', error);
-      setFailed(true);
+      setFailure(error);
     }
   }
 
@@ -93,7 +94,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
       submitLabel={t(row ? 'models.update' : 'models.addModel')}
       onSubmit={handleSave}
       unsaved={edited}
-      error={failed && t('setup.saveFailed')}
+      error={failure !== undefined && whyNotSaved(failure)}
     >
       <Field
         label={t('models.displayName')}

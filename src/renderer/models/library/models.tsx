@@ -2,6 +2,7 @@ import { Fragment, useRef, useState } from 'react';
 import { type ListedModel, UNSAVED_DEFAULT_ID } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, boxProviderLabel, plainProvider, providerLabelKey } from '../../providers/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import {
   Button,
   Empty,
@@ -62,7 +63,7 @@ export function Models({ profile, library, onEdit }: ModelsProps) {
       moveFocus(tools.current?.querySelector<HTMLElement>('input, button'), { preventScroll: true });
     } catch (error) {
       console.warn('[models] the model was not deleted', error);
-      toast(t('setup.saveFailed'), { id: 'model-deletion', tone: 'bad' });
+      toast(whyNotSaved(error), { id: 'model-deletion', tone: 'bad' });
     }
     await library.reload();
   }

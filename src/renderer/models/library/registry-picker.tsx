@@ -4,6 +4,7 @@ import type { SavedModel } from '../../../shared/models/saved-model.ts';
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, SUPPORTED_PROVIDER_IDS } from '../../providers/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import {
   Badge,
   Button,
@@ -53,8 +54,8 @@ export function RegistryPicker({ open, profile, rows, onAdded, onClose }: Regist
       toast(t('models.registryAdded', { name }), { id: 'registry-model', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the registry model was not saved', error);
-      const text = REFUSAL_TEXTS[(error as Error).message] ?? 'setup.saveFailed';
-      toast(t(text), { id: 'registry-model', tone: 'bad' });
+      const text = REFUSAL_TEXTS[(error as Error).message];
+      toast(text ? t(text) : whyNotSaved(error), { id: 'registry-model', tone: 'bad' });
     }
   }
 

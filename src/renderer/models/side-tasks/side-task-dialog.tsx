@@ -10,7 +10,7 @@ import {
   useServerKey,
   withOwnKey,
 } from '../../providers/index.ts';
-import { refusalOf } from '../../refusal.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import { Field, FormDialog, Input } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { TASK_LABELS } from './labels.ts';
@@ -27,7 +27,7 @@ interface SideTaskDialogProps {
 export function SideTaskDialog({ open, config, profile, onSaved, onClose }: SideTaskDialogProps) {
   const { t } = useI18n();
   const [route, setRoute] = useState({ provider: config.provider, model: config.model, baseUrl: config.baseUrl });
-  const [failure, setFailure] = useState<{ reason: string }>();
+  const [failure, setFailure] = useState<string>();
   const { provider, model, baseUrl } = route;
   const hasAddress = takesAddress(provider);
   const [checked, setChecked] = useState(false);
@@ -52,17 +52,11 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
     setFailure(undefined);
     const answer = await withItsKey()
       .then((saved) => window.ostrelAPI.setAuxiliaryTask(config.task, saved, profile))
-      .catch(refusalOf);
+      .catch(whyNotSaved);
     if (answer === true) await onSaved();
-    else setFailure({ reason: answer || '' });
+    else setFailure(answer || t('setup.saveFailed'));
   }
 
-  const error = failure && (
-    <>
-      <strong>{t('setup.saveFailed')}</strong>
-      {failure.reason && <p className="failure-reason">{failure.reason}</p>}
-    </>
-  );
   return (
     <FormDialog
       open={open}
@@ -71,7 +65,7 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
       submitLabel={t('common.save')}
       onSubmit={save}
       unsaved={provider !== config.provider || model !== config.model || baseUrl !== config.baseUrl}
-      error={error}
+      error={failure}
     >
       <Field label={t('constants.auxiliaryProviderLabel')}>
         <ProviderSelect

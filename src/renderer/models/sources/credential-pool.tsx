@@ -3,6 +3,7 @@ import type { CredentialPoolEntry } from '../../../shared/models/model-change.ts
 import { whileBusy } from '../../../shared/while-busy.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { BrandLogo, isVisibleProviderEntry, PROVIDERS, providerLabelKey } from '../../providers/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import {
   Button,
   classes,
@@ -32,7 +33,7 @@ export function CredentialPool({ profile, pool }: CredentialPoolProps) {
   const [{ provider, key, label }, setNew] = useState({ provider: '', key: '', label: '' });
   const [removing, setRemoving] = useState(false);
   const isComplete = provider !== '' && key.trim() !== '';
-  const sayFailed = () => void toast(t('setup.saveFailed'), { id: 'credential-pool', tone: 'bad' });
+  const sayFailed = (failure: unknown) => void toast(whyNotSaved(failure), { id: 'credential-pool', tone: 'bad' });
   const labelName = t('settings.labelPlaceholder', { optional: t('common.optional') });
 
   async function handleAddPoolKey() {

@@ -13,6 +13,7 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
   const touched = new Set<string>();
   const written = new Set<string>();
   let hydrated = false;
+  let refusal: unknown;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let running: Promise<boolean> | undefined;
 
@@ -45,7 +46,12 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
   async function drain(): Promise<boolean> {
     for (let key = firstPending(); key !== undefined; key = firstPending()) {
       const value = keyIn(desired.get(key));
-      if (!(await save(key, value).catch(() => false))) return false; // It stays pending, for the next flush.
+      refusal = undefined;
+      const isSaved = await save(key, value).catch((error) => {
+        refusal = error;
+        return false;
+      });
+      if (!isSaved) return false; // It stays pending, for the next flush.
       saved.set(key, value);
       written.add(key);
     }
@@ -72,6 +78,8 @@ export function createCredentialSaves(save: (key: string, value: string) => Prom
     /** The change has been acted on: from now on the key counts as one that was only loaded. */
     forgetChange: (key: string) => void written.delete(key),
     isPending,
+    /** Why the last save failed, if that is known. */
+    refusal: () => refusal,
     /** Stores the keystrokes that still wait for their pause. */
     flushPending(): void {
       if (timer !== undefined) void flush();

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import { useStore } from '../../store.ts';
 import { Badge, Field, InputGroup, type InputGroupProps, SecretInput } from '../../ui/index.ts';
 import type { ProfileKeys } from './profile-keys.ts';
@@ -41,7 +42,7 @@ export function KeyField({ keys, variable, label, help, plain, across, onTyped, 
   const Control = plain ? InputGroup : SecretInput;
   const isRefused = state === 'refused' && keys.isPending(variable);
   return (
-    <Field across={across} label={label} help={help} error={isRefused && t('setup.saveFailed')}>
+    <Field across={across} label={label} help={help} error={isRefused && whyNotSaved(keys.refusal())}>
       <Control
         {...input}
         data-no-loss={!isRefused || undefined}

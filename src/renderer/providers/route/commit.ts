@@ -6,7 +6,7 @@ import {
 import type { RoutePlan } from './plan.ts';
 
 export type CommitFailure = 'saveFailed' | 'librarySaveFailed' | 'defaultUnconfirmed' | 'selectionChanged';
-type CommitOutcome = { ok: true; route: ModelConfig } | { ok: false; code: CommitFailure };
+type CommitOutcome = { ok: true; route: ModelConfig } | { ok: false; code: CommitFailure; cause?: unknown };
 
 const agree = (one: ModelConfig, other: ModelConfig) =>
   modelRouteIdentityMatches(one, other) && (one.apiMode === undefined) === (other.apiMode === undefined);
@@ -52,7 +52,7 @@ export function createRouteCommit(profile: string) {
     } catch (error) {
       console.warn('[providers] the route was not saved', error);
       if ((error as Error).message === 'given-way') return changedElsewhere();
-      return { ok: false, code: receipt ? 'librarySaveFailed' : 'saveFailed' };
+      return { ok: false, code: receipt ? 'librarySaveFailed' : 'saveFailed', cause: error };
     }
   };
 }

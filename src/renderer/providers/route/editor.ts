@@ -30,6 +30,8 @@ interface RouteEditorState {
   /** The fields that the last attempt found wanting. */
   missing: readonly (keyof RouteDraft)[];
   failure?: CommitFailure;
+  /** What "saveFailed" came from. */
+  cause?: unknown;
   saved: boolean;
 }
 
@@ -129,8 +131,8 @@ export function createRouteEditor(profile: string, local: boolean) {
     await load();
   }
 
-  async function save(): Promise<CommitFailure | undefined> {
-    if (!(await keys.load()) || !(await keys.flush())) return 'saveFailed';
+  async function save(): Promise<Pick<RouteEditorState, 'failure' | 'cause'>> {
+    if (!(await keys.load()) || !(await keys.flush())) return { failure: 'saveFailed', cause: keys.refusal() };
     const { draft, active, waitingKey } = state.get();
     const env = keys.values.get();
     const variable = keyVariable();
@@ -139,15 +141,15 @@ export function createRouteEditor(profile: string, local: boolean) {
     const typedKey = isOwnServers ? waitingKey?.trim() : storedKey;
     const isRefused = isOwnServers && (await lacksKey(profile));
     const plan = planRoute({ draft, active, library, env, typedKey, isRefused });
-    if (plan.unchanged && !attempted) return undefined;
+    if (plan.unchanged && !attempted) return {};
 
     attempted = true;
     const outcome = await commit(plan);
-    if (!outcome.ok) return outcome.code;
+    if (!outcome.ok) return { failure: outcome.code, cause: outcome.cause };
     attempted = false;
     keys.forgetChange(variable);
     set({ active: activeRouteOf(outcome.route, library), draft: draftOf(outcome.route), saved: true });
-    return undefined;
+    return {};
   }
 
   /** True once the draft is the route in force. Otherwise the state says why not, and the draft stays. */
@@ -161,9 +163,9 @@ export function createRouteEditor(profile: string, local: boolean) {
     loads.forget();
     set({ committing: 'saving', editing: true });
     const isThrough = whenKeptWaiting(profile, () => set({ committing: 'waiting' }));
-    const failure = await save();
+    const { failure, cause } = await save();
     isThrough();
-    set({ committing: undefined, editing: failure !== undefined, failure });
+    set({ committing: undefined, editing: failure !== undefined, failure, cause });
     if (failure) return false;
     // The next edit neither takes these keys back nor gives them to another server.
     given.clear();

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import { useI18n } from '../../i18n/index.ts';
+import { whyNotSaved } from '../../refusal.ts';
 import { useStore } from '../../store.ts';
 import { Banner, Field, Input, SecretInput } from '../../ui/index.ts';
 import { serverAddressIn } from '../addresses.ts';
@@ -106,8 +107,8 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
 /** Why the route isn't in force yet; nothing while there is nothing to say. */
 export function RouteNotice({ editor }: { editor: RouteEditor }) {
   const { t } = useI18n();
-  const { committing, draft, failure } = useStore(editor.state);
+  const { committing, draft, failure, cause } = useStore(editor.state);
   if (committing === 'waiting') return <Banner>{t('modelChoice.waiting', { model: draft.model })}</Banner>;
   if (!failure) return null;
-  return <Banner tone="bad">{t(failure === 'saveFailed' ? 'setup.saveFailed' : `providers.model.${failure}`)}</Banner>;
+  return <Banner tone="bad">{failure === 'saveFailed' ? whyNotSaved(cause) : t(`providers.model.${failure}`)}</Banner>;
 }
