@@ -1,3 +1,6 @@
+const NOT_WRITTEN =
+  'The settings couldn’t be written. Perhaps config.yaml is damaged or read-only, or the disk is full. Nothing of yours was changed.';
+
 export const settingsBoxEn = {
   title: 'Appliance',
   first:
@@ -90,7 +93,9 @@ export const settingsBoxEn = {
   error: {
     cancelled: 'Cancelled. Your settings were kept.',
     'background-not-applied': 'The last sync didn’t apply this.',
-    'background-apply-failed': 'The settings couldn’t be applied. Try again later.',
+    'background-apply-failed': NOT_WRITTEN,
+    blocked: NOT_WRITTEN,
+    failed: NOT_WRITTEN,
     'skill-install-failed': 'Shared skills couldn’t be prepared. Try again later.',
     'background-cancelled': 'The rest of the sync was stopped. The saved models stay.',
     'invalid-address': 'Enter the appliance’s IPv4 address, or the HTTP address of its download page.',

@@ -1,3 +1,5 @@
+const NOT_WRITTEN = '设置无法写入，可能是 config.yaml 已损坏或只读，或者磁盘已满。你原来的配置没有改动。';
+
 export const settingsBoxZh = {
   title: '一体机',
   first: '适用于部署了 Quorvel 一体机的单位。点“查找”在本单位网络中查找，或粘贴管理员给的地址。',
@@ -85,7 +87,9 @@ export const settingsBoxZh = {
   error: {
     cancelled: '已取消本次连接，原配置已保留。',
     'background-not-applied': '本次后台同步尚未采用这项配置。',
-    'background-apply-failed': '后台配置采用失败，请稍后重试。',
+    'background-apply-failed': NOT_WRITTEN,
+    blocked: NOT_WRITTEN,
+    failed: NOT_WRITTEN,
     'skill-install-failed': '共享技能准备失败，请稍后重试。',
     'background-cancelled': '已停止后续同步，已保存的模型线路保留。',
     'invalid-address': '请输入一体机 IPv4 地址或 HTTP 下载页地址。',
