@@ -101,6 +101,20 @@ test.each<[string, (given: Member) => unknown, object, object]>([
   expect(await given.api.orgIdentityPickStatus()).toEqual({ ok: true, ticket: given.toOrg.identityPickTicket });
 });
 
+test.each([
+  ['replaced', {}],
+  ['silent', { status: 503, body: { error: 'maintenance' } }],
+  ['denied', { status: 403, body: { error: 'org-access-denied' } }],
+  ['refused', { status: 401, body: { error: 'login-required' } }],
+])('another token for the one that the relay refused: %s', async (outcome, trial) => {
+  const { api, toOrg, launch, cloud } = await member();
+  await api.orgSwitch(toOrg);
+  await launch();
+  cloud.trials.add({ request: 'POST /orgs/:id/runtime-tokens', ...trial });
+  const { replaceRelayToken } = await import('../cloud/index.ts'); // the launched application's
+  expect(await replaceRelayToken('default')).toBe(outcome);
+});
+
 test('of two switches one is let in', async () => {
   const { api, toOrg, exit } = await member();
   const first = api.orgSwitch(toOrg);

@@ -38,7 +38,7 @@ export function holdProvisioningUntil(step: Promise<unknown>): void {
 }
 
 /** "silent": nobody could say whether there is a token, and one that is held may be good. */
-type Answer = 'issued' | 'refused' | 'silent';
+type Answer = 'issued' | 'refused' | 'denied' | 'silent';
 
 /** The token of a login that the service has ended. The login itself stays until no chat is at work. */
 let refusedSession: string | undefined;
@@ -94,8 +94,11 @@ async function replaceOnce(
   return answer === 'issued' ? (getRelayToken() === refused ? 'refused' : 'replaced') : answer;
 }
 
-const answerIn = ({ ok, isRefused }: Awaited<ReturnType<typeof provisionForOrg>>): Answer =>
-  ok ? 'issued' : isRefused ? 'refused' : 'silent';
+function answerIn(org: Awaited<ReturnType<typeof provisionForOrg>>): Answer {
+  if (org.ok) return 'issued';
+  if (!org.isRefused) return 'silent';
+  return org.error === 'login-required' ? 'refused' : 'denied';
+}
 
 async function provisionOnce(
   profile: string,

@@ -11,6 +11,7 @@ interface FailedTurn {
 const TEXTS = {
   replaced: 'errors.relayTokenReplaced',
   refused: 'errors.relayRefused',
+  denied: 'organization.refusals.denied',
   silent: 'errors.relayTokenSilent',
 };
 
