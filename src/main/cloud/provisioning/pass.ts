@@ -52,13 +52,16 @@ export function onLoginRefused(listener: (why: LoginEnding) => void): void {
 
 /** How long an engine that could start with a cached token waits for the service's word. */
 const PATIENCE_WITH_TOKEN_MS = 2000;
+/** Who has none waits longer, as for an account that the service is still setting up. The pass itself goes on. */
+const PATIENCE_MS = 30_000;
 
 /** Resolves when the service has failed a pass that has put a cached token in place, or keeps it waiting. */
 let leaningOnCache = Promise.withResolvers<ProvisionOutcome>();
 
 /** A pass for an engine that is about to start. With a cached token it doesn't sit out a silent service. */
 export function provisionForStart(profile: string, sessionRoute?: ManagedRouteOverride): Promise<ProvisionOutcome> {
-  return Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise]);
+  const tooLong = sleep(PATIENCE_MS, { ok: false }, { ref: false });
+  return Promise.race([provisionOnStartup(profile, sessionRoute), leaningOnCache.promise, tooLong]);
 }
 
 /** Gets the relay's token for a profile, or for one chat's own route. Passes never overlap. */
