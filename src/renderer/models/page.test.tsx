@@ -281,6 +281,23 @@ test('the key’s field shows what the server at the typed address gets, and is 
   expect(calls('findServerKey').at(-1)).toEqual([{ ...from, baseUrl: 'http://c.invalid' }, 'work']);
 });
 
+test.each([
+  ['New', 'New added to your models'],
+  [ROW.name, `You have this model already: ${ROW.name}`],
+])('whoever adds a model reads under which name it is listed: %s', async (name, news) => {
+  render(<Toasts closeLabel="Close" />);
+  await open('Models', { addModel: () => ({ ...ROW, name }), checkInstall: () => ({ distribution: 'online' }) });
+  await press('Add model');
+  for (const [label, value] of [
+    [/^Display name/, 'New'],
+    [/^Base URL/, ROW.baseUrl],
+    [/^Model ID/, ROW.model],
+  ] as const)
+    enter(screen.getByLabelText(label), value);
+  fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Add model' }));
+  await screen.findByText(news);
+});
+
 test('a key that was typed before its address lists models once the address is done, and never half-way', async () => {
   const { calls } = await open('Models', { discoverProviderModels: () => ({ models: [], status: 'no-key' }) });
   await press('Add model');

@@ -63,11 +63,12 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
     setFailure(undefined);
     if (!open || wrongFields(form, row).length > 0) return; // While it fades out, its button is still there.
     try {
-      await saveModel(form, row, profile, local);
+      const name = await saveModel(form, row, profile, local);
       onClose();
       onSaved();
       // Its row may lie below all others, or be filtered out.
-      if (!row) toast(t('models.registryAdded', { name: form.name.trim() }), { id: 'model-added', tone: 'ok' });
+      const news = name === form.name.trim() ? 'models.registryAdded' : 'models.savedAlready';
+      if (name) toast(t(news, { name }), { id: 'model-added', tone: 'ok' });
     } catch (error) {
       console.warn('[models] the model was not saved', error);
       setFailure(error);

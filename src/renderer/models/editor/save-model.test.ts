@@ -22,6 +22,7 @@ function engine(active: ListedModel, more: Parameters<typeof stubApi>[0] = {}) {
     validateChatReadiness: (_: string, { model }: ListedModel) => ({ ok: model !== 'keyless' }),
     checkInstall: () => ({ distribution: 'online' }),
     updateModel: () => true,
+    addModel: (name: string) => ({ name }),
     setModelConfigDetailed: () => ({ ok: true }),
     setEnv: () => true,
     ...more,

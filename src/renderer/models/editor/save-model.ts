@@ -14,19 +14,22 @@ import { formOf, keyNameOf, type ModelForm, vendorVariableOf } from './form.ts';
 
 type Fields = Pick<ListedModel, 'name' | 'provider' | 'model' | 'baseUrl'> & { supportsVision: boolean | null };
 
-/** Saves the form as a new row or into `row`, with its key. Rejects at the first step that fails; those before it stay. */
+/**
+ * Saves the form as a new row or into `row`, with its key. Answers the name of a new one, which is another's if its route
+ * is saved already. Rejects at the first step that fails; those before it stay.
+ */
 export async function saveModel(
   form: ModelForm,
   row: ListedModel | undefined,
   profile: string,
   local: boolean,
-): Promise<void> {
-  if (row?.boxReadOnly) return;
+): Promise<string | undefined> {
+  if (row?.boxReadOnly) return undefined;
   const api = window.ostrelAPI;
   const tokens = Number.parseInt(form.contextLength, 10);
   const contextLength = tokens > 0 ? tokens : null;
   const newWindow = form.contextLength.trim() === formOf(row).contextLength ? undefined : contextLength;
-  if (row && isNamedByCatalog(row)) return updateFields(row, {}, newWindow, profile);
+  if (row && isNamedByCatalog(row)) return void (await updateFields(row, {}, newWindow, profile));
   // First: a stored key decides whether its vendor has to be bound.
   if (form.key !== undefined) await storeKey(vendorVariableOf(form, row, local), form.key.trim(), profile);
   const binding = await bindingFor(form, row, profile);
@@ -42,7 +45,9 @@ export async function saveModel(
     baseUrl: bound && binding ? binding.baseUrl : (namedAddress(form.provider, form.baseUrl) ?? form.baseUrl.trim()),
     supportsVision: form.vision === 'auto' ? null : form.vision === 'true',
   };
-  return row ? updateRow(row, fields, newWindow, profile) : addRow(fields, contextLength, profile);
+  if (!row) return addRow(fields, contextLength, profile);
+  await updateRow(row, fields, newWindow, profile);
+  return undefined;
 }
 
 async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile: string) {
@@ -93,15 +98,17 @@ async function updateRow(row: ListedModel, fields: Fields, contextLength: NewWin
   await moveDefault({ provider, model, baseUrl: routeAddressOf({ provider, baseUrl, managedEndpoint }) }, profile);
 }
 
-async function addRow(fields: Fields, contextLength: number | null, profile: string): Promise<void> {
+async function addRow(fields: Fields, contextLength: number | null, profile: string): Promise<string> {
   const api = window.ostrelAPI;
   const { name, provider, model, baseUrl, supportsVision } = fields;
-  await api.addModel(name, provider, model, baseUrl, contextLength ?? undefined, undefined, profile, supportsVision);
+  const tokens = contextLength ?? undefined;
+  const saved = await api.addModel(name, provider, model, baseUrl, tokens, undefined, profile, supportsVision);
   try {
     // Without the cloud a profile begins with no model at all.
-    if ((await api.checkInstall()).distribution !== 'offline') return;
-    await api.setModelConfig(provider, model, routeAddressOf(fields), profile, undefined, true);
+    if ((await api.checkInstall()).distribution === 'offline')
+      await api.setModelConfig(provider, model, routeAddressOf(fields), profile, undefined, true);
   } catch {
     console.warn('[offline-model] conditional default was not applied'); // The row is saved all the same.
   }
+  return saved.name;
 }

@@ -56,6 +56,7 @@ export const modelsEn = {
   registryAddedLabel: 'Added',
   registryCustomBadge: 'via base URL',
   registryAdded: '{{name}} added to your models',
+  savedAlready: 'You have this model already: {{name}}',
   registryOnlyHere:
     'This provider’s server could get keys of the engine elsewhere. Add the model by hand, with a key of its own.',
   registryAsksForKeys: 'This entry asks for keys that aren’t meant for it, so it was not added.',

@@ -53,6 +53,7 @@ export const modelsZh = {
   registryAddedLabel: '已添加',
   registryCustomBadge: '通过 base URL',
   registryAdded: '{{name}} 已添加到你的模型',
+  savedAlready: '你已经有这个模型：{{name}}',
   registryOnlyHere: '此提供商的服务器可能得到远端引擎的密钥。请手动添加该模型，并填写它自己的密钥。',
   registryAsksForKeys: '此条目要用不属于它的密钥，因此没有添加。',
   registryLoadError: '加载模型目录失败',
