@@ -63,14 +63,14 @@ test('a server whose key stands beside the default alone is listed with it', () 
   expect(listModels()).toMatchObject([{ name: 'Mine', provider: 'custom:mine' }]);
 });
 
-test('a server whose key stands beside a plain default gets it for good, and is listed', () => {
+test.each(['sk', 'no-key-required'])('a server keeps what stands beside a plain default for a key: %s', (key) => {
   const model = { provider: 'custom', default: 'm', base_url: AT };
-  home.write('config.yaml', JSON.stringify({ model: { ...model, api_key: 'sk' } }));
+  home.write('config.yaml', JSON.stringify({ model: { ...model, api_key: key } }));
   nameServersAtFirstStart(['default']);
   const provider = 'custom:llm.acme.example';
   expect(readConfigDocument()).toEqual({
     model: { ...model, provider },
-    custom_providers: [{ name: 'llm.acme.example', base_url: AT, model: 'm', api_key: 'sk' }],
+    custom_providers: [{ name: 'llm.acme.example', base_url: AT, model: 'm', api_key: key }],
   });
   expect(listModels()).toMatchObject([{ provider, model: 'm', baseUrl: AT }]);
 });

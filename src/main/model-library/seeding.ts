@@ -116,9 +116,10 @@ function keepDefaultsKey(config: YamlSession, profile: string, profiles: readonl
   const { provider, default: model, base_url, api_key } = fieldsOf(config.get('model'));
   const [rows, baseUrl] = [config.get('custom_providers') ?? [], textOf(base_url)];
   const isPlain = textOf(provider).trim() === 'custom' && isPlainHttpUrl(baseUrl);
-  if (!api_key || !isPlain || !Array.isArray(rows) || rows.some((row) => isAt(row, baseUrl))) return;
+  if (!api_key || !model || !isPlain || !Array.isArray(rows) || rows.some((row) => isAt(row, baseUrl))) return;
   const name = nameForServer(baseUrl, { profiles, taken: profiles.flatMap(managedProviderKeys), profile });
   config.set(['custom_providers', rows.length], { name, base_url: baseUrl, model, api_key });
+  config.set(['model', 'provider'], `custom:${name}`);
   config.set(['model', 'api_key'], undefined);
 }
 
