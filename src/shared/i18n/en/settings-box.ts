@@ -1,5 +1,5 @@
 const NOT_WRITTEN =
-  'The settings couldn’t be written. Perhaps config.yaml is damaged or read-only, or the disk is full. Nothing of yours was changed.';
+  'The settings couldn’t be written. Perhaps config.yaml or .env is damaged or read-only, or the disk is full. Nothing of yours was changed.';
 
 export const settingsBoxEn = {
   title: 'Appliance',

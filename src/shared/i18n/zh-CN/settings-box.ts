@@ -1,4 +1,4 @@
-const NOT_WRITTEN = '设置无法写入，可能是 config.yaml 已损坏或只读，或者磁盘已满。你原来的配置没有改动。';
+const NOT_WRITTEN = '设置无法写入，可能是 config.yaml 或 .env 已损坏或只读，或者磁盘已满。你原来的配置没有改动。';
 
 export const settingsBoxZh = {
   title: '一体机',
