@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { managedProviderKeys, recordOwnership } from '../box-manifest/index.ts';
+import { managedProviderKeys, profileOwnership, readSharedBox, recordOwnership } from '../box-manifest/index.ts';
 import { emptyBinding } from '../box-manifest/manifest.ts';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
 import { profileHome } from '../profile-paths/index.ts';
@@ -28,6 +28,17 @@ test('on a new machine the entries of a box are still the box’s', () => {
   rmSync(manifest());
   adoptBoxRecord('default');
   expect(managedProviderKeys('default')).toEqual(['quorvel-box']);
+});
+
+test('a backup leads to no box by itself: which one it was is known, but not where', () => {
+  home.write('config.yaml', '');
+  const stranger = { address: '10.0.0.9', serialNumber: 's' };
+  home.write(BROUGHT_BOX_RECORD, JSON.stringify({ ...emptyBinding(), remembered: stranger }));
+  adoptBoxRecord('default');
+  expect(profileOwnership(home.path(), home.path()).remembered).toBeUndefined();
+  home.write(BROUGHT_BOX_RECORD, JSON.stringify({ ...owning('quorvel-box'), boxAddress: '10.0.0.9' }));
+  adoptBoxRecord('default');
+  expect(readSharedBox(home.path())).toEqual({ address: '', serialNumber: 's' });
 });
 
 test('files from before the box own nothing of it, and other profiles keep their record', () => {

@@ -41,7 +41,11 @@ export function packBoxRecord(profile: string): void {
 export function adoptBoxRecord(profile: string): void {
   const file = broughtTo(profile);
   if (!existsSync(file)) return;
-  orWithout(() => recordOwnership(profile, checkedManifest(JSON.parse(textWhenFree(file)))));
+  orWithout(() => {
+    // To a box that is remembered here Quorvel would connect by itself, and let it run what it offers.
+    const { remembered: _, ...binding } = checkedManifest(JSON.parse(textWhenFree(file)));
+    recordOwnership(profile, binding);
+  });
   discardBoxRecord(profile);
 }
 

@@ -41,7 +41,8 @@ export function inheritOwnership(profile: string, source?: string | null): void 
 
 /**
  * Puts a binding in place of the profile's. Its box becomes that of a data root without one, as on a new computer after an
- * import: else nobody could disconnect it. Throws when the manifest can't be read or written.
+ * import: else nobody could disconnect it. Where it is, the user says anew: whoever made the backup must not have this
+ * computer call them. Throws when the manifest can't be read or written.
  */
 export function recordOwnership(profile: string, binding: ManagedBinding): void {
   const file = manifestFile(enginePaths.OSTREL_HOME);
@@ -49,8 +50,8 @@ export function recordOwnership(profile: string, binding: ManagedBinding): void 
   if (!before && !binding.activeBoxSerial) return;
   const manifest = rootOwnership(documentIn(before));
   manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
-  const { activeBoxSerial: serialNumber, boxAddress: address = '' } = binding;
-  if (serialNumber && !connectedBox(manifest)) manifest.deviceBox = { address, serialNumber };
+  const { activeBoxSerial: serialNumber } = binding;
+  if (serialNumber && !connectedBox(manifest)) manifest.deviceBox = { address: '', serialNumber };
   if (!publishIfUnchanged(file, before, manifestText(manifest))) throw new Error('manifest-changed');
 }
 

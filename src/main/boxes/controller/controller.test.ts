@@ -390,18 +390,25 @@ describe('a box that is connected', () => {
     await expect.poll(twin).not.toContain('quorvel-box');
   });
 
-  test('on another computer can be disconnected where a backup has brought its entries and nobody finds it', async () => {
+  test('whose entries a backup has brought to another computer isn’t called there, and can be disconnected', async () => {
     const box = await runningBox('B1', { services: [{ name: 'kb', url: 'http://127.0.0.1:1/kb' }] });
+    await createProfile('work');
     const { boxes, ask, connect, context } = await openController();
     await connect(box.address, 'B1');
     const binding = profileOwnership(home.path(), home.path());
+    boxes.stop();
+    const files = ['config.yaml', 'profiles/work/config.yaml'];
+    home.write('profiles/work/config.yaml', home.read('config.yaml'));
+    const brought = files.map(home.read);
     rmSync(home.path('intranet-managed.json'));
-    box.switches = { status: 500 };
-    recordOwnership('default', binding);
+    for (const profile of ['default', 'work']) recordOwnership(profile, binding);
+    const calls = box.requests.length;
     await boxes.activate('default');
     await expect.poll(boxes.status).toMatchObject({ phase: 'failed', code: 'box-unreachable' });
+    await wait(2500); // The other profiles follow after two seconds.
+    expect([box.requests.length, files.map(home.read)]).toEqual([calls, brought]);
     expect(await ask('intranet-disconnect', context(), boxes.status().connectedSerial)).toMatchObject({ ok: true });
-    expect(home.read('config.yaml')).toBe('# Mine\n');
+    expect(files.map(home.read)).toEqual(['# Mine\n', '# Mine\n']);
   });
 
   test('still owns its entries in a cloned profile, and none in a new namesake of one', async () => {

@@ -135,7 +135,7 @@ export function createBoxes(deps: BoxesDeps) {
     unfinished = undefined;
     if (!it.wish) return;
     // Also while the box is out of reach: an earlier run may not have got to all profiles.
-    if (box) it.behind = { ...box, isOffered: () => true };
+    if (box?.address) it.behind = { ...box, isOffered: () => true };
     await new Promise<void>((modelsReady, failed) => {
       synchronize(it, it.wish, modelsReady).then(modelsReady, failed);
     });

@@ -58,7 +58,7 @@ export function* contacts({ approved, pending, ...rest }: Fields): Things {
   yield* others('pairing.json', rest);
 }
 
-/** What an appliance owns in the agent's files, and where it is: whoever has this record follows it. */
+/** What an appliance owns in the agent's files, and where it was. */
 export function* box(record: Fields): Things {
   if (!record.activeBoxSerial && Object.values(record).every((part) => !part || part === 1 || contentOf(part) === '[]'))
     return;
