@@ -168,7 +168,8 @@ test('tasks: worked off, reclaimed from a killed worker, dragged, and refused wh
   await press('Reclaim', shown('.board-detail'));
   await sees('!stuck', column('Ready'));
   await shown('.board-detail').getByRole('button', { name: 'Reclaim' }).waitFor({ state: 'detached' });
-  await app.page.keyboard.press('Escape'); // the button has taken the focus with it
+  await shown('.board-detail:focus').waitFor(); // the button has gone
+  await app.page.keyboard.press('Escape');
   await shown('.board-detail').waitFor({ state: 'detached' });
   await column('Scheduled').scrollIntoViewIfNeeded();
   await card('!stuck').and(shown('[draggable=true]')).hover();

@@ -1,7 +1,7 @@
 import { type DragEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { KanbanTask } from '../../shared/engine/boards.ts';
 import { useI18n } from '../i18n/index.ts';
-import { Button, classes } from '../ui/index.ts';
+import { Button, classes, nearestTo } from '../ui/index.ts';
 import type { BoardView } from './board-state.ts';
 import { ARCHIVED_COLUMN, COLUMNS, isValidDragTransition } from './moves.ts';
 import { TaskCard } from './task-card.tsx';
@@ -17,6 +17,9 @@ const EDGE_PX = 60;
 const inOrder = (one: KanbanTask, other: KanbanTask) =>
   (other.completed_at ?? 0) - (one.completed_at ?? 0) || other.priority - one.priority;
 
+const cardsIn = (part: Element | null) => [...(part?.querySelectorAll<HTMLElement>('[data-task]') ?? [])];
+const taskOf = ({ dataset }: HTMLElement) => dataset.task ?? '';
+
 interface ColumnsProps {
   view: BoardView;
   actions?: TaskActions;
@@ -31,16 +34,20 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
   const [dragged, setDragged] = useState<KanbanTask>();
   const [limits, setLimits] = useState<Record<string, number>>({});
   const root = useRef<HTMLElement>(null);
-  const focused = useRef<string>(undefined);
+  /** The task whose card has the focus, and those near it. */
+  const nearest = useRef<string[]>([]);
+  const isInDetail = useRef(false);
   const { tasks = [] } = view;
   // A card that changed its column meanwhile is another element, so the end of its drag is never heard.
   if (dragged && !tasks.some(({ id, status }) => id === dragged.id && status === dragged.status)) setDragged(undefined);
 
   // A card in another column is another element: the focus follows it, so that it can be moved on.
   useLayoutEffect(() => {
-    if (!focused.current || document.activeElement !== document.body || !tasks.length) return;
-    root.current?.querySelector<HTMLElement>(`[data-task="${CSS.escape(focused.current)}"]`)?.focus();
-  }, [tasks]);
+    const isLost = tasks.length > 0 && document.activeElement === document.body;
+    if (!isLost || (isInDetail.current && view.detailTaskId)) return;
+    const cards = new Map(cardsIn(root.current).map((card) => [card.dataset.task, card]));
+    cards.get(nearest.current.find((id) => cards.has(id)))?.focus();
+  }, [tasks, view.detailTaskId]);
 
   function onDrag(task?: KanbanTask) {
     setDragged(task);
@@ -62,11 +69,15 @@ export function Columns({ view, actions, onOpen, over, onOver }: ColumnsProps) {
       onDragOver={scrollAtEdge}
       onKeyDown={walkCards}
       onFocus={({ target }) => {
-        focused.current =
-          target.closest('article')?.querySelector<HTMLElement>('[data-task]')?.dataset.task ?? focused.current;
+        isInDetail.current = false;
+        const [card] = cardsIn(target.closest('article'));
+        if (card) nearest.current = nearestTo(card, cardsIn(card.closest('section'))).map(taskOf);
+      }}
+      onBlur={({ relatedTarget: to }) => {
+        isInDetail.current = Boolean(to?.closest('.board-detail'));
       }}
       onPointerDown={() => {
-        focused.current = undefined;
+        nearest.current = [];
       }}
     >
       {[...COLUMNS, ...(view.showArchived ? [ARCHIVED_COLUMN] : [])].map((status) => {

@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { render, screen, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
@@ -39,6 +39,23 @@ test('in a column too long to be drawn whole, a task created or moved there is d
   await userEvent.keyboard('{Alt>}{ArrowRight}{/Alt}');
   await expect.poll(place).toBe('Flowers in Ready');
   expect(screen.queryByText('ready 55')).toBeNull();
+});
+
+test('who archives a task goes on at the one below it', async () => {
+  let tasks = ['Lilies', 'Roses', 'Tulips'].map((id) => task(id, 'ready'));
+  await show({
+    kanbanListTasks: () => answer(tasks.map((it) => ({ ...it }))),
+    kanbanGetTask: () => answer({ comments: [], events: [] }),
+    kanbanArchiveTask(id: string) {
+      tasks = tasks.filter((it) => it.id !== id);
+      return answer();
+    },
+  });
+  (await screen.findByRole('button', { name: 'Roses' })).focus();
+  await userEvent.keyboard('{Enter}');
+  await userEvent.click(await screen.findByRole('button', { name: 'Archive' }));
+  await userEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Archive' }));
+  await expect.poll(() => document.activeElement?.textContent).toBe('Tulips');
 });
 
 test('the archived tasks come into sight when they are switched on, once they are there', async () => {

@@ -3,7 +3,7 @@ import { isUnheard, type KanbanResult, type KanbanTask, type KanbanTaskDetail } 
 import { AgentMarkdown, taskFailure } from '../chat/index.ts';
 import { useI18n } from '../i18n/index.ts';
 import { formatMoment } from '../moment.ts';
-import { Badge, Button, Field, Form, IconButton, Input, Skeleton, useUnsaved } from '../ui/index.ts';
+import { Badge, Button, Field, Form, IconButton, Input, Skeleton, useLostFocus, useUnsaved } from '../ui/index.ts';
 import { onWindowEvent } from '../window-events.ts';
 import { withoutSent } from '../without-sent.ts';
 import { AssigneeField } from './assignee-field.tsx';
@@ -38,13 +38,14 @@ export function TaskDetail(props: TaskDetailProps) {
     panel.current?.focus();
     cardOf(task.id)?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // the panel takes its room from the columns
   }, [task.id]);
+  useLostFocus(() => panel.current, busy); // A button that has done its work is barred meanwhile, and may go.
 
   function close() {
     board.showDetail();
     cardOf(task.id)?.focus();
   }
 
-  // Heard on the whole board: the focus leaves the panel with a button that has done its work. A menu closes first.
+  // Heard on the whole board, also from its cards. A menu closes first.
   const onKeyDown = useEffectEvent(({ key, isComposing, defaultPrevented, target }: KeyboardEvent) => {
     const isMeant = key === 'Escape' && !isComposing && !defaultPrevented;
     const isHere = target instanceof Element && target.matches('body, .board-page *');

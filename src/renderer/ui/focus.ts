@@ -33,6 +33,12 @@ export function moveFocus(to: HTMLElement | null | undefined, options: FocusOpti
   if (comes && to?.matches('[type="search"]')) (to as HTMLInputElement).select();
 }
 
+/** It, and then what stands near it in a list, the next first: who has removed it goes on there. */
+export function nearestTo<Item>(item: Item, list: readonly Item[]): Item[] {
+  const at = list.indexOf(item);
+  return at < 0 ? [item, ...list] : [...list.slice(at), ...list.slice(0, at).reverse()];
+}
+
 /** For what takes time: a test whether it may take the focus then. Who has begun to type elsewhere keeps it. */
 export function mayTakeFocusLater(): () => boolean {
   const before = document.activeElement;

@@ -18,7 +18,7 @@ export { ErrorBoundary } from './error-boundary.tsx';
 export { Badge, Banner, Empty, LoadFailure, Progress, Skeleton, Spinner, type Tone } from './feedback.tsx';
 export { Check, Field, Input, Switch, TextArea, useFieldGroup } from './field.tsx';
 
-export { isCovered, isPress, isWalking, mayTakeFocusLater, moveFocus } from './focus.ts';
+export { isCovered, isPress, isWalking, mayTakeFocusLater, moveFocus, nearestTo } from './focus.ts';
 export { Form, SubmitButton, TryButton } from './form.tsx';
 export { FormDialog } from './form-dialog.tsx';
 export { Icon, type IconName, icon } from './icon.tsx';

@@ -7,7 +7,7 @@ import { projectLabels } from '../project-labels.ts';
 import { type SessionManagementChange, withChange } from './changes.ts';
 import { createOperations } from './operations.ts';
 import type { Pins } from './pins.ts';
-import { nearestTo, returnFocus } from './return-focus.ts';
+import { placeInList, returnFocus } from './return-focus.ts';
 import type { ManagementView, MenuTarget, OpenSessions, SessionOwner } from './types.ts';
 
 const ERROR_TOAST = 'session-management-error';
@@ -30,7 +30,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   const ownPins = new Set<string>();
   let current = true;
   let openedByPress = false;
-  let nearest: ReturnType<typeof nearestTo> = [];
+  let nearest: string[] = [];
   const pinReads = createLatest();
   const operations = createOperations(owner, () => current, publish);
 
@@ -61,7 +61,7 @@ export function createSessionManagement(owner: SessionOwner, pins: Pins, tabs: O
   async function openAt(target: MenuTarget): Promise<void> {
     if (!current || view().busy) return;
     openedByPress = isPress();
-    nearest = nearestTo(target);
+    nearest = placeInList(target);
     dismissToast(ERROR_TOAST);
     show({ ...NOTHING_OPEN, menu: target });
     if (owner.source === 'local') void readProjects();

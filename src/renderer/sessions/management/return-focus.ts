@@ -1,13 +1,13 @@
+import { nearestTo } from '../../ui/index.ts';
 import type { MenuTarget } from './types.ts';
 
-const rowsIn = (list: HTMLElement | null) => [...(list?.querySelectorAll<HTMLElement>('[data-session]') ?? [])];
+const rowsIn = (list: HTMLElement | null) =>
+  new Map(
+    [...(list?.querySelectorAll<HTMLElement>('[data-session]') ?? [])].map((row) => [row.dataset.session ?? '', row]),
+  );
 
-/** The conversation and those that stand near it, the next first: who deletes it goes on there. */
-export function nearestTo({ id, list }: MenuTarget): (string | undefined)[] {
-  const ids = rowsIn(list).map(({ dataset }) => dataset.session);
-  const at = ids.indexOf(id);
-  return [...ids.slice(at), ...ids.slice(0, Math.max(at, 0)).reverse()];
-}
+/** The conversations by which the way back is found once this one may be gone. */
+export const placeInList = ({ id, list }: MenuTarget): string[] => nearestTo(id, [...rowsIn(list).keys()]);
 
 /**
  * Gives the focus back to where a menu was opened, unless the user has put it elsewhere. The row may have moved to
@@ -16,14 +16,14 @@ export function nearestTo({ id, list }: MenuTarget): (string | undefined)[] {
  */
 export function returnFocus(
   { place, list, origin }: MenuTarget,
-  nearest: (string | undefined)[],
+  nearest: readonly string[],
   goOnTyping?: () => boolean,
 ): void {
   requestAnimationFrame(() => {
     if (!document.activeElement?.matches('body, [role="dialog"]')) return;
     if (origin === 'sidebar' && goOnTyping?.()) return;
-    const rows = new Map(rowsIn(list).map((row) => [row.dataset.session, row]));
-    const row = rows.get(nearest.find((id) => rows.has(id)));
+    const rows = rowsIn(list);
+    const row = rows.get(nearest.find((id) => rows.has(id)) ?? '');
     const to = place.opener.isConnected ? place.opener : row?.querySelector<HTMLElement>('.hit');
     to?.focus({ preventScroll: true });
   });
