@@ -115,6 +115,13 @@ test.each([
   await expect.poll(() => divider.getAttribute('aria-valuenow')).toBe('480');
 });
 
+test('after a press on a tab, the keys come back to it without a stop before', async () => {
+  const tab = page.getByRole('tab', { name: 'Forms' });
+  await tab.click();
+  await press('Shift+Tab', 'Tab');
+  await focused(tab);
+});
+
 test('what fails to draw leaves its page standing, and can be drawn again', async () => {
   await page.getByRole('tab', { name: 'States' }).click();
   await button('Fail to draw').click();

@@ -56,7 +56,12 @@ export function Tabs<Value extends string>({ value, onChange, label, tabs, child
       onValueChange={(next) => onChange(next as Value)}
       className={classes('tabbed', className)}
     >
-      <Radix.List className="tabs" aria-label={label}>
+      <Radix.List
+        className="tabs"
+        aria-label={label}
+        // The pressed tab has the focus already. The library would wait for that, and stop the next Tab key at the list.
+        onMouseDown={(event) => event.preventDefault()}
+      >
         {tabs.map((tab) => (
           <Radix.Trigger
             key={tab.value}

@@ -42,8 +42,8 @@ export function OrgIdentityPane({ selection }: { selection?: IdentitySelection }
         <IconButton
           icon="refresh"
           label={t('organization.refresh')}
-          disabled={!mayAct(view)}
-          onClick={identities.read}
+          aria-disabled={!mayAct(view)}
+          onClick={() => mayAct(view) && identities.read()}
         />
       </div>
       <SwitchNotice

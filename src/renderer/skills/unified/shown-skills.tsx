@@ -119,8 +119,8 @@ export function ShownSkills({ profile, revision, view, onView }: ShownSkillsProp
         <IconButton
           icon="refresh"
           label={t('skills.refresh')}
-          disabled={loaded.loading}
-          onClick={() => void Promise.all([load(), readManaged()])}
+          aria-disabled={loaded.loading}
+          onClick={() => loaded.loading || void Promise.all([load(), readManaged()])}
         />
       </div>
       {importOpen && (
