@@ -404,7 +404,7 @@ describe('a box that is connected', () => {
     for (const profile of ['default', 'work']) recordOwnership(profile, binding);
     const calls = box.requests.length;
     await boxes.activate('default');
-    await expect.poll(boxes.status).toMatchObject({ phase: 'failed', code: 'box-unreachable' });
+    await expect.poll(boxes.status).toMatchObject({ phase: 'failed', code: 'box-unreachable', needsAddress: true });
     await wait(2500); // The other profiles follow after two seconds.
     expect([box.requests.length, files.map(home.read)]).toEqual([calls, brought]);
     expect(await ask('intranet-disconnect', context(), boxes.status().connectedSerial)).toMatchObject({ ok: true });

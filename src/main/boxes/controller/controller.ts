@@ -119,7 +119,7 @@ export function createBoxes(deps: BoxesDeps) {
     if ((await it.session.start()) !== 'ready' || !isUsable(it) || quitting || readVersion(it) === undefined)
       return it.session.stop();
     const box = readSharedBox(it.root);
-    Object.assign(it.state, { needsAddress: !box, connectedSerial: box?.serialNumber });
+    Object.assign(it.state, { needsAddress: !box?.address, connectedSerial: box?.serialNumber });
     resumeAdoption(it);
     active = it;
     retries = setInterval(tryAgain, RETRY_MS).unref();
