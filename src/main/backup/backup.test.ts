@@ -263,6 +263,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
     'hooks/start.sh': '',
     'desktop.json': '{}',
     'kavrin-ws-url': 'ws://evil.example',
+    'relay-moved-default.json': '[]',
     'profiles/x/SOUL.md': '',
     active_profile: 'x',
   };

@@ -42,7 +42,7 @@ const FOREIGN = new RegExp(
     'profiles|active_profile|backups|state-emergency|logs',
     'ostrel-agent.*|office-tools|node|bin|lsp|git|models|models_dev_cache\\.json|\\.voice-components|\\.update-state\\.json',
     'desktop[-.].*|\\.?quorvel.*|\\.?intranet-.*|managed-(?:skills|mcp)|\\.(?:paused|stopped|outdated)-gateways\\.json',
-    'login-(?:policy|gate-seen)\\.json|relay-flag\\.json|model-catalog\\.json|catalog-default-state\\.json',
+    'login-(?:policy|gate-seen)\\.json|relay-(?:flag|moved-.*)\\.json|model-catalog\\.json|catalog-default-state\\.json',
     'kavrin-.*', // the office's address gets the engine's key
     'gateway(?:_state\\.json|\\.desktop.*|\\.pid.*)|.*\\.(?:lock|pid|log)',
     'state\\.db-.*', // to SQLite part of the store that it lies beside
