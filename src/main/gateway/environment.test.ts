@@ -17,10 +17,11 @@ const home = useTestHome();
 const apiPort = (port: number) => `platforms:\n  api_server:\n    extra:\n      port: ${port}\n`;
 
 describe('what a gateway gets', () => {
-  test('the profile’s own settings beat everything but the managed ones and the port, and empty ones count for nothing', () => {
+  test('the profile’s own settings beat everything but the managed ones and those of the API, and empty ones count for nothing', () => {
     vi.stubEnv('MISTRAL_API_KEY', 'from-the-shell');
     vi.stubEnv('GROQ_API_KEY', 'from-the-shell');
-    home.write('.env', 'API_SERVER_PORT=9000\nMISTRAL_API_KEY=from-the-profile\nGROQ_API_KEY=\nAPI_SERVER_KEY=k1\n');
+    const api = 'API_SERVER_ENABLED=false\nAPI_SERVER_PORT=9000\nAPI_SERVER_KEY=k1\n';
+    home.write('.env', `${api}MISTRAL_API_KEY=from-the-profile\nGROQ_API_KEY=\n`);
     expect(buildGatewayEnv('default')).toMatchObject({
       API_SERVER_ENABLED: 'true',
       API_SERVER_PORT: '8642',

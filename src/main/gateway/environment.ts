@@ -16,9 +16,9 @@ export function buildGatewayEnvSnapshot(profile: string): EnvironmentSnapshot {
   ensureApiServerKey(profile);
   const env = engineEnvironment();
   env.OSTREL_MODELS_DEV_CACHE_TTL ??= String(MODELS_DEV_CACHE_TTL_SECONDS);
-  env.API_SERVER_ENABLED = 'true';
   const snapshot = withCredentials(env, profile);
-  // Whatever the profile's own settings say: on another port it would never be proved to be ours.
+  // Whatever the profile's own settings say: without its API, or on another port, it would never be proved to be ours.
+  env.API_SERVER_ENABLED = 'true';
   env.API_SERVER_PORT = String(getProfilePort(profile));
   return snapshot;
 }
