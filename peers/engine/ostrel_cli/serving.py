@@ -74,6 +74,7 @@ def _end(*_) -> None:
 
     for session in list(live.values()):
         session.store.end_session(session.stored_id, "tui_shutdown")
+    time.sleep(switches.seconds("slow-end"))
     for say in before_end:
         with suppress(OSError, ValueError):
             say()

@@ -70,7 +70,7 @@ export async function proveReady(entry: ManagedDashboard, limitMs: number): Prom
   const exit = watchExit(entry.proc);
   try {
     await exit.before(waitForDashboardReady(entry, limitMs, exit.seen));
-    await exit.before(probeDashboardWebSocket(entry.connection, 5000));
+    await exit.before(probeDashboardWebSocket(entry.connection, limitMs));
   } finally {
     exit.stop();
   }

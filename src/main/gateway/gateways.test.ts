@@ -294,6 +294,13 @@ describe('stopping and restarting', () => {
     expect(gateways.hasTrackedGatewayForInstall('work')).toBe(false);
   });
 
+  test('a gateway is let take leave of its messengers', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'slow-end=1');
+    await start();
+    expect(await gateways.queueGatewayStop('work')).toBe(true);
+    expect(read('gateway_state.json').gateway_state).toBe('stopped');
+  });
+
   test('one that ended by itself, as with the computer, is still wanted; a copy, and one that never came up, is not', async () => {
     const wanted = () => Promise.all(['work', 'copy'].map((profile) => createGateways().isGatewayWanted(profile)));
     vi.stubEnv('OSTREL_STANDIN', 'exit=3');

@@ -43,6 +43,9 @@ interface GatewayStopOptions {
   onResult?(result: GatewayStopResult): void;
 }
 
+/** To take leave of its messengers takes a gateway longer than a chat's server needs. */
+const LEAVE_MS = 3000;
+
 interface Stop extends GatewayStopOptions {
   run: GatewayRun;
   profile: string;
@@ -154,7 +157,7 @@ async function retire(stop: Stop, ownership?: GatewayOwnershipResult): Promise<G
   const { clean } = await endProcessTrees(
     () => (isPair ? started : all), // the launcher's tree holds the gateway
     () => client?.stop(),
-    { verify: all, maxWaitMs: timeoutMs, pollMs: Math.min(pollMs, 100), stillMeant },
+    { verify: all, graceMs: LEAVE_MS, maxWaitMs: timeoutMs, pollMs: Math.min(pollMs, 100), stillMeant },
   );
   if (isAtWork || !clean || !(await retirementLauncherExited(run, profile))) return notRetired(run, profile);
 
