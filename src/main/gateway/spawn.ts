@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   forgetGivenRelayToken,
   type GivenSettings,
@@ -11,13 +10,11 @@ import {
 import { addCommandSecrets, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
-import { enginePaths, profileHome } from '../profile-paths/index.ts';
-import { gatewayCliCommandArgs, gatewayInterpreter } from './command.ts';
+import { enginePaths } from '../profile-paths/index.ts';
+import { gatewayCliCommandArgs, gatewayInterpreter, gatewayLogPath } from './command.ts';
 import { buildGatewayEnvSnapshot, type EnvironmentSnapshot } from './environment.ts';
 import { noteEnd } from './keeper/wake.ts';
 import { type GatewayChild, type GatewayRun, logGatewayError } from './run.ts';
-
-export const gatewayLogPath = (profile: string) => join(profileHome(profile), 'gateway-stderr.log');
 
 interface GatewayOrder extends EnvironmentSnapshot {
   settings: GivenSettings | undefined;

@@ -61,6 +61,17 @@ test('what went down with the computer comes up at once, one after the other; la
   expect(log.slice(3)).toEqual(['80 b']);
 });
 
+test('one that crashes soon, again and again, is started ever more rarely, and counts as one that can’t start', () => {
+  const { duties, wanted, up, log, pass, now } = world();
+  wanted.push('a');
+  pass(24 * 60 * MINUTE, () => {
+    if (!up.delete('a')) return; // a second after it was up
+    duties.ended('a', { since: now(), lasted: SECOND, failure: FAILURE }, now());
+  });
+  expect(log.length).toBeLessThan(60);
+  expect(duties.failureOf('a')).toBe(FAILURE);
+});
+
 test('one that is slow is waited for, and the others come up beside it', () => {
   const { wanted, slow, up, log, pass } = world();
   wanted.push('slow', 'a', 'b');
@@ -75,7 +86,7 @@ test('a crash that is seen counts as the first look; an engine that restarts its
   pass(50 * SECOND);
   for (const profile of wanted) {
     up.delete(profile);
-    duties.ended(profile, now());
+    duties.ended(profile, { since: now(), lasted: 0, failure: FAILURE }, now());
   }
   pass(2 * MINUTE, (second) => second === 62 && up.add('b'));
   expect(log).toEqual(['0 a', '1 b', '70 a']);

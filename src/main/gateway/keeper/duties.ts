@@ -11,6 +11,9 @@ const ALONE_MS = 30_000;
 const LOOK_MS = 60_000;
 /** The engine's own restart leaves a gateway down for a moment. */
 const SECOND_LOOK_MS = 20_000;
+/** One that ends sooner has crashed; after some crashes it counts as one that can't start, or a messenger would shut it out. */
+const SOUND_MS = 600_000;
+const MOST_CRASHES = 3;
 /** Whoever holds a profile doesn't tell when it lets go. */
 const HELD_MS = 250;
 
@@ -24,10 +27,20 @@ export interface Duty {
   failure?: GatewayStartResult;
 }
 
+/** Of a gateway that was up `since` then. */
+interface GatewayEnd {
+  since: number;
+  lasted: number;
+  /** What is to be said if it ends again and again. */
+  failure: GatewayStartResult;
+}
+
 export function createDuties() {
   const duties = new Map<string, Duty>();
   /** Since when they are known to be down. */
   let suspects = new Map<string, number>();
+  /** The last end of each, and how many in a row came soon. */
+  const ends = new Map<string, GatewayEnd & { crashes: number }>();
   let isFirstLook = true;
   let nextLook = Number.NEGATIVE_INFINITY;
   /** Whoever ends a gateway on its way up may be removing the program, and isn't to meet the next one. */
@@ -43,6 +56,15 @@ export function createDuties() {
     duty.failure = failure;
     duty.due = now + Math.min(FIRST_PAUSE_MS * 2 ** (duty.failures - 1), LONGEST_PAUSE_MS);
     quietUntil = now + FIRST_PAUSE_MS;
+  }
+
+  function addCrashed(profile: string, now: number): void {
+    const duty = { profile, due: now, failures: 0 };
+    duties.set(profile, duty);
+    const end = ends.get(profile);
+    if (!end || end.crashes <= MOST_CRASHES) return;
+    duty.failures = end.crashes;
+    failed(duty, end.failure, now);
   }
 
   return {
@@ -67,14 +89,16 @@ export function createDuties() {
       const since = (profile: string) => suspects.get(profile) ?? now;
       const isProved = (profile: string) =>
         now - since(profile) >= SECOND_LOOK_MS || (isFirstLook && !doubtful.includes(profile));
-      for (const profile of down) if (isProved(profile) && !duties.has(profile)) add(profile, now);
+      for (const profile of down) if (isProved(profile) && !duties.has(profile)) addCrashed(profile, now);
       isFirstLook = false;
       suspects = new Map(down.filter((profile) => !duties.has(profile)).map((profile) => [profile, since(profile)]));
       nextLook = Math.min(now + LOOK_MS, ...[...suspects.values()].map((moment) => moment + SECOND_LOOK_MS));
     },
-    isSuspect: (profile: string) => suspects.has(profile),
     /** Its process has ended by itself: that is the first of the two looks. */
-    ended(profile: string, now: number): void {
+    ended(profile: string, end: GatewayEnd, now: number): void {
+      const last = ends.get(profile);
+      if (last?.since === end.since) return;
+      ends.set(profile, { ...end, crashes: end.lasted < SOUND_MS ? (last?.crashes ?? 0) + 1 : 0 });
       suspects.set(profile, now);
       nextLook = Math.min(nextLook, now + SECOND_LOOK_MS);
     },

@@ -1,5 +1,6 @@
 /** How others tell the keeper of a gateway that is to run, and hear of its return. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { gatewayLogPath } from '../command.ts';
 import { gatewayWish, noteWish } from '../records/notes.ts';
 import type { GatewayRun } from '../run.ts';
 
@@ -15,8 +16,11 @@ export function callKeeper(run: GatewayRun, profile: string): void {
 
 /** For whoever finds a gateway gone: one that was up, and that nobody here has ended, has crashed. */
 export function noteEnd(run: GatewayRun, profile: string): void {
-  if (!run.upSince.has(profile) || run.duties.isSuspect(profile)) return;
-  run.duties.ended(profile, performance.now());
+  const since = run.upSince.get(profile);
+  if (since === undefined) return;
+  const logPath = gatewayLogPath(profile);
+  const failure = { success: false, running: false, error: 'crashed', code: 'owner-unknown', logPath } as const;
+  run.duties.ended(profile, { since, lasted: Date.now() - since, failure }, performance.now());
   run.callKeeper();
 }
 

@@ -10,7 +10,7 @@ import {
   type RuntimeTransitionLease,
 } from '../../engine-state/index.ts';
 import { enginePaths, profileExists, profileHome } from '../../profile-paths/index.ts';
-import { canSpawnGateway, getGatewaySpawnError } from '../command.ts';
+import { canSpawnGateway, gatewayLogPath, getGatewaySpawnError } from '../command.ts';
 import { requireInstalledOrgGatewayCapability } from '../org-capability.ts';
 import { candidateMatchesGateway } from '../ownership/candidate.ts';
 import { inspectGatewayOwnership } from '../ownership/inspect.ts';
@@ -24,7 +24,7 @@ import { getProfilePort } from '../ports.ts';
 import { canNote, gatewayWish, outdatedGateways } from '../records/notes.ts';
 import { NOT_STARTED_YET } from '../records/owner-sidecar.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
-import { gatewayLogPath, prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
+import { prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
 import { settlePort } from './port.ts';
 
 /** With a `candidate`, a process was started and has yet to prove itself. */

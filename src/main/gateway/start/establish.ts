@@ -4,6 +4,7 @@ import { backendUpdateGeneration, isBackendUpdateInFlight, setBackendSelfCheck }
 import { endProcessTrees } from '../../processes/index.ts';
 import { captureRootLease } from '../../roots/index.ts';
 import { answersHealth, localApiUrl } from '../api-address.ts';
+import { gatewayLogPath } from '../command.ts';
 import { recordGatewayStartDiagnostic } from '../ownership/candidate.ts';
 import { type InspectionOptions, inspectGatewayOwnership } from '../ownership/inspect.ts';
 import { recordGatewayOwnerRuntimeIdentity, removeCurrentGatewayOwnerSidecar } from '../ownership/owner.ts';
@@ -11,7 +12,7 @@ import { lookAtRecordedGateway } from '../ownership/recorded-gateway.ts';
 import { getProfilePort } from '../ports.ts';
 import { removeGatewayPidCas } from '../records/swap.ts';
 import { type GatewayChild, type GatewayRun, isChildProcessAlive } from '../run.ts';
-import { forgetGatewayChild, gatewayLogPath } from '../spawn.ts';
+import { forgetGatewayChild } from '../spawn.ts';
 import { failedStart, isGivenUp, type StartTerms } from './candidate.ts';
 
 export interface Patience {

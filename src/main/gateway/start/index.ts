@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { GATEWAY_STILL_STARTING, type GatewayStartResult } from '../../../shared/engine/gateway.ts';
+import { gatewayLogPath } from '../command.ts';
 import { whoHolds } from '../ownership/port-holder.ts';
 import { lookAtRecordedGateway } from '../ownership/recorded-gateway.ts';
 import { getProfilePort } from '../ports.ts';
 import { gatewayWish } from '../records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from '../run.ts';
-import { gatewayLogPath } from '../spawn.ts';
 import { failedStart, type InitiatedStart, type StartTerms, startGatewayCandidateDetailed } from './candidate.ts';
 import { awaitRunningGateway, establishGatewayStartCandidate, type Patience } from './establish.ts';
 
