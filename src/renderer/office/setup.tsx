@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { KavrinSetupProgress, OfficeFailure } from '../../shared/office.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
+import { nameInQuitQuestion } from '../quitting/index.ts';
 import { Banner, Button, Empty, Progress } from '../ui/index.ts';
 import { describeFailure, failureOf } from './failure.ts';
 
@@ -20,7 +21,8 @@ export function OfficeSetup({ onBegin, onDone }: OfficeSetupProps) {
   async function install() {
     setFailure(undefined);
     onBegin();
-    const failed = await failureOf(window.ostrelAPI.kavrinSetup());
+    const forget = nameInQuitQuestion(() => ({ text: t('office.cutOff') }));
+    const failed = await failureOf(window.ostrelAPI.kavrinSetup()).finally(forget);
     if (failed) setFailure(failed);
     else await onDone();
   }

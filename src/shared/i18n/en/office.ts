@@ -14,6 +14,7 @@ export const officeEn = {
   noLogs: 'No logs yet. Start the services to see output.',
   loadingKavrin: 'Loading Kavrin...',
   installKavrin: 'Install Kavrin',
+  cutOff: 'Kavrin is being set up. It ends here, and can be begun anew.',
   setupFailed: 'Setup failed',
   startFailed: 'Failed to start Kavrin',
   portInUse: 'Port {{port}} is in use. Change it in settings to start.',

@@ -14,6 +14,7 @@ export const officeZh = {
   noLogs: '暂无日志。启动服务后可查看输出。',
   loadingKavrin: '正在加载 Kavrin...',
   installKavrin: '安装 Kavrin',
+  cutOff: '正在设置 Kavrin，会就此中断，之后可以重新开始。',
   setupFailed: '设置失败',
   startFailed: '启动 Kavrin 失败',
   portInUse: '端口 {{port}} 已被占用。请在设置中更改后再启动。',
