@@ -25,6 +25,8 @@ export interface InstallCheck {
 
 /** How long the start waits for answers that it doesn't need. */
 const CONFIGURATION_WAIT_MS = 800;
+/** An SSH host may be away, far or about to start its gateway. Whatever the main screen asks there waits for the same. */
+const SSH_WAIT_MS = 5000;
 const LOCKED_PAUSE_MS = 500;
 /** The settings belong to another user, as after `sudo`. */
 const NOT_ALLOWED = /\b(EACCES|EPERM)\b/;
@@ -53,9 +55,10 @@ export async function checkInstallation(api: Api, report: (step: string) => void
     check.local = connection.mode === 'local';
     if (connection.mode === 'ssh' && connection.ssh) {
       report('common.startup.sshTunnel');
-      await api.startSshTunnel().catch((error: unknown) => {
+      const started = api.startSshTunnel().catch((error: unknown) => {
         console.warn('SSH tunnel failed to start on launch:', error); // The main screen's own requests tell the user.
       });
+      await Promise.race([started, pause(SSH_WAIT_MS)]);
       return { ...check, screen: 'main' };
     }
     if (connection.mode === 'remote' && connection.remoteUrl) {
