@@ -3,7 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { RemoteError } from '../../failure.ts';
 import { lineFailure, type SshLogin, sshArguments } from './words.ts';
 
-const LOGIN_MS = 30_000;
+/** Each of its dozen journeys may take seconds. */
+const LOGIN_MS = 60_000;
 const CONTROL_MS = 30_000;
 const KEPT_ERRORS = 16 << 10;
 
