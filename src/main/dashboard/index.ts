@@ -3,4 +3,4 @@ export { createDashboardHandlers } from './handlers.ts';
 export { endRootWork, hasRootWork, markRootWork, markServer } from './leftover.ts';
 export { type PrivateServerClient, waitForEngineEvent } from './private/client.ts';
 export { profileCommandEnv } from './private/environment.ts';
-export { dashboardWsUrl, probeDashboardWebSocket } from './requests.ts';
+export { type AcceptedSocket, dashboardWsUrl, probeDashboardWebSocket, WINDOW_EXTENSIONS } from './requests.ts';

@@ -2,9 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { type IncomingMessage, request as openHttp, type RequestOptions } from 'node:http';
 import { request as openHttps } from 'node:https';
+import type { Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import type { DashboardConnection } from '../../shared/dashboard/status.ts';
 import { agentFor } from '../network/index.ts';
+
+/** What the window's own WebSockets ask for. */
+export const WINDOW_EXTENSIONS = 'permessage-deflate; client_max_window_bits';
 
 /** The address of the chat's WebSocket. It holds the token, so it is never logged. */
 export function dashboardWsUrl(baseUrl: string, token: string): string {
@@ -24,16 +28,25 @@ export async function requestJson(url: string, token: string, timeoutMs = 5000):
   return JSON.parse(body);
 }
 
-/** Resolves when the chat's WebSocket would be accepted; no WebSocket is opened for it. */
+/** A WebSocket that a server has accepted, and of which nothing has been read. */
+export interface AcceptedSocket {
+  answer: IncomingMessage;
+  socket: Socket;
+  first: Buffer;
+}
+
+/** Resolves when the chat's WebSocket would be accepted. It is closed, unless `take` keeps it. */
 export async function probeDashboardWebSocket(
   { wsUrl }: Pick<DashboardConnection, 'wsUrl'>,
   timeoutMs = 2000,
+  take = ({ socket }: AcceptedSocket): void => void socket.destroy(),
 ): Promise<void> {
   const headers = {
     Connection: 'Upgrade',
     Upgrade: 'websocket',
     'Sec-WebSocket-Key': randomBytes(16).toString('base64'),
     'Sec-WebSocket-Version': '13',
+    'Sec-WebSocket-Extensions': WINDOW_EXTENSIONS,
   };
   const request = open(wsUrl.replace(/^ws/, 'http'), { headers }).end();
   const tooLate = `Timed out connecting to Quorvel dashboard chat WebSocket after ${timeoutMs}ms`;
@@ -41,8 +54,8 @@ export async function probeDashboardWebSocket(
   const timer = setTimeout(() => reject(new Error(tooLate)), timeoutMs);
   request.on('error', reject);
   request.on('response', (answer) => refusal(answer).then(reject, reject));
-  request.on('upgrade', (_answer, socket) => {
-    socket.destroy();
+  request.on('upgrade', (answer, socket: Socket, first) => {
+    take({ answer, socket, first });
     resolve();
   });
   try {

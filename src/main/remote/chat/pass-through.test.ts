@@ -4,9 +4,10 @@ import type { Duplex } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { KEY, scriptedEngine } from '../server.fixture.ts';
 import { createPassThrough } from './pass-through.ts';
+import { farDashboardStatus } from './probe.ts';
 
 async function setUp() {
-  const { server, config } = await scriptedEngine(() => ({}));
+  const { server, config } = await scriptedEngine(() => ({ sessions: [] }));
   const arrived: { request: IncomingMessage; socket: Duplex }[] = [];
   server.on('upgrade', (request, socket) => {
     arrived.push({ request, socket });
@@ -16,7 +17,7 @@ async function setUp() {
   const passThrough = createPassThrough();
   onTestFinished(passThrough.closeAll);
   const far = { baseUrl: config.remoteUrl, key: KEY };
-  return { passThrough, far, arrived, near: await passThrough.open(far) };
+  return { passThrough, config, far, arrived, near: await passThrough.open(far) };
 }
 
 /** The socket, or the status of the refusal. */
@@ -63,4 +64,14 @@ test('while a forwarding is lost, whoever listens at its port gets no key', asyn
   const { passThrough, far, arrived } = await setUp();
   const { wsUrl } = await passThrough.open({ ...far, leadsThere: () => false });
   expect([await upgrade(wsUrl), arrived]).toEqual([502, []]);
+});
+
+test('the socket that has proved the engine is the next chat’s, and no other one’s', async () => {
+  const { passThrough, config, arrived } = await setUp();
+  const status = await farDashboardStatus(passThrough, { config, mode: 'remote', current: () => true });
+  arrived[0]?.socket.write(Buffer.from('\x81\x05early', 'latin1'));
+  const sockets = [new WebSocket(status.connection?.wsUrl ?? ''), new WebSocket(status.connection?.wsUrl ?? '')];
+  const [first] = (await once(sockets[0] as WebSocket, 'message')) as [MessageEvent];
+  expect(first.data).toBe('early');
+  await expect.poll(() => arrived.length).toBe(2);
 });

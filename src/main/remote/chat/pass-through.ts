@@ -1,11 +1,11 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request as openHttp, type Server } from 'node:http';
 import { request as openHttps } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import type { Duplex } from 'node:stream';
-import { dashboardWsUrl } from '../../dashboard/index.ts';
+import { type AcceptedSocket, dashboardWsUrl, WINDOW_EXTENSIONS } from '../../dashboard/index.ts';
 import { agentFor } from '../../network/index.ts';
 
 const HANDSHAKE_MS = 15_000;
@@ -13,6 +13,10 @@ const HANDSHAKE_MS = 15_000;
 const PROBE_AFTER_MS = 5000;
 /** In another network this computer has another address, and nothing comes to the old one any more. */
 const ADDRESS_CHECK_MS = 2000;
+/** The page asks for its socket as soon as it has heard where. */
+const KEPT_MS = 3000;
+/** The protocol's own, by which a server shows that it has read the page's key. */
+const HANDSHAKE_MARK = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
 
 /** The engine's own server, and the key that it wants. */
 export interface FarSocket {
@@ -34,6 +38,8 @@ interface Passage extends FarSocket {
   sockets: Set<Duplex>;
   /** Those of the sockets that the engine has accepted. */
   accepted: Set<Duplex>;
+  /** One that the engine has accepted before any page asked. */
+  kept?: AcceptedSocket | undefined;
 }
 
 export type PassThrough = ReturnType<typeof createPassThrough>;
@@ -45,6 +51,14 @@ export type PassThrough = ReturnType<typeof createPassThrough>;
 export function createPassThrough() {
   const passages = new Map<string, Passage>();
   let listening: Promise<Server> | undefined;
+
+  function passageTo({ baseUrl, key }: FarSocket): Passage {
+    const name = JSON.stringify([baseUrl, key]);
+    const token = randomBytes(24).toString('hex');
+    const passage = passages.get(name) ?? { baseUrl, key, token, sockets: new Set(), accepted: new Set() };
+    passages.set(name, passage);
+    return passage;
+  }
 
   async function listen(): Promise<Server> {
     const server = createServer((_request, response) => response.writeHead(404).end());
@@ -62,16 +76,8 @@ export function createPassThrough() {
 
   return {
     /** The same address and token for the same engine and key: the page knows a server by them. */
-    async open({ baseUrl, key, leadsThere }: FarSocket): Promise<NearSocket> {
-      const name = JSON.stringify([baseUrl, key]);
-      const passage = passages.get(name) ?? {
-        baseUrl,
-        key,
-        token: randomBytes(24).toString('hex'),
-        sockets: new Set(),
-        accepted: new Set(),
-      };
-      passages.set(name, Object.assign(passage, { leadsThere }));
+    async open(far: FarSocket): Promise<NearSocket> {
+      const passage = Object.assign(passageTo(far), { leadsThere: far.leadsThere });
       listening ??= listen().catch((error) => {
         listening = undefined;
         throw error;
@@ -80,52 +86,73 @@ export function createPassThrough() {
       return { baseUrl: near, wsUrl: dashboardWsUrl(near, passage.token), token: passage.token };
     },
 
+    /** The next page gets this socket, if it comes soon. Far away, another one costs as much as the message itself. */
+    keep(far: FarSocket, accepted: AcceptedSocket): void {
+      const passage = passageTo(far);
+      passage.kept?.socket.destroy();
+      passage.kept = accepted;
+      const drop = () => {
+        if (passage.kept !== accepted) return;
+        passage.kept = undefined;
+        accepted.socket.destroy();
+      };
+      setTimeout(drop, KEPT_MS).unref();
+      accepted.socket.on('error', () => {}).on('close', drop);
+    },
+
     /** Whether a chat is connected to this engine with this key. */
     isInUse: ({ baseUrl, key }: FarSocket): boolean =>
       (passages.get(JSON.stringify([baseUrl, key]))?.accepted.size ?? 0) > 0,
 
     /** Ends every chat that passes here, and no token that was given out counts any more. */
     closeAll(): void {
-      for (const { sockets } of passages.values()) for (const socket of sockets) socket.destroy();
+      for (const { sockets, kept } of passages.values()) {
+        for (const socket of sockets) socket.destroy();
+        kept?.socket.destroy();
+      }
       passages.clear();
     },
   };
 }
 
-function join(
-  { baseUrl, key, sockets, accepted }: Passage,
-  request: IncomingMessage,
-  page: Duplex,
-  head: Buffer,
-): void {
+function join(passage: Passage, request: IncomingMessage, page: Duplex, head: Buffer): void {
+  const { baseUrl, key, sockets, accepted, kept } = passage;
+  sockets.add(page);
+  page.on('close', () => {
+    sockets.delete(page);
+    accepted.delete(page);
+  });
+  if (kept && request.headers['sec-websocket-extensions'] === WINDOW_EXTENSIONS) {
+    passage.kept = undefined;
+    const proof = createHash('sha1').update(`${request.headers['sec-websocket-key']}${HANDSHAKE_MARK}`);
+    kept.answer.headers['sec-websocket-accept'] = proof.digest('base64');
+    return void carry(passage, page, head, kept);
+  }
   const url = dashboardWsUrl(baseUrl, key).replace(/^ws/, 'http');
   // The handshake only: the page's origin and cookies are nothing to the engine.
   const handshake = Object.entries(request.headers).filter(([name]) => name.startsWith('sec-websocket-'));
   const headers = { ...Object.fromEntries(handshake), Connection: 'Upgrade', Upgrade: 'websocket' };
   const open = url.startsWith('https:') ? openHttps : openHttp;
   const asking = open(url, { headers, agent: agentFor(new URL(url)), timeout: HANDSHAKE_MS }).end();
-  sockets.add(page);
-  page.on('close', () => {
-    sockets.delete(page);
-    accepted.delete(page);
-    asking.destroy();
-  });
+  page.on('close', () => asking.destroy());
   asking.on('timeout', () => asking.destroy());
   asking.on('error', () => refuse(page, 502));
   asking.on('response', (answer) => refuse(page, answer.statusCode ?? 502));
-  asking.on('upgrade', (answer, engine: Socket, first) => {
-    engine.setTimeout(0).setNoDelay().setKeepAlive(true, PROBE_AFTER_MS);
-    engine.on('error', () => {}); // Its "close" follows.
-    engine.on('close', () => page.end(() => page.destroy()));
-    leaveWithAddress(engine, page);
-    page.on('close', () => engine.destroy());
-    if (page.destroyed) return void engine.destroy();
-    accepted.add(page);
-    page.write(switchingProtocols(answer));
-    page.write(first);
-    engine.write(head);
-    engine.pipe(page).pipe(engine);
-  });
+  asking.on('upgrade', (answer, socket: Socket, first) => carry(passage, page, head, { answer, socket, first }));
+}
+
+function carry({ accepted }: Passage, page: Duplex, head: Buffer, { answer, socket: engine, first }: AcceptedSocket) {
+  engine.setTimeout(0).setNoDelay().setKeepAlive(true, PROBE_AFTER_MS);
+  engine.on('error', () => {}); // Its "close" follows.
+  engine.on('close', () => page.end(() => page.destroy()));
+  leaveWithAddress(engine, page);
+  page.on('close', () => engine.destroy());
+  if (page.destroyed) return void engine.destroy();
+  accepted.add(page);
+  page.write(switchingProtocols(answer));
+  page.write(first);
+  engine.write(head);
+  engine.pipe(page).pipe(engine);
 }
 
 /**
