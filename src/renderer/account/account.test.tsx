@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../api.fixture.ts';
@@ -207,6 +207,13 @@ test('bills stay in sight while a slow service is asked for them again', async (
 test.each(['network', 'maintenance'])('who can’t be shown for “%s” can sign out all the same', async (error) => {
   showPane({ authStatus: () => ({ available: true, loggedIn: false, error }) });
   await screen.findByRole('button', { name: 'Sign out' });
+});
+
+test('who can’t sign out while the engine is updated hears why', async () => {
+  showPane({ authLogout: () => ({ ok: false, error: 'switch-busy' }) });
+  await press('Sign out');
+  fireEvent.click(within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Sign out' }));
+  await screen.findByText(/The engine is being updated/);
 });
 
 test('an organisation’s identity stands in place of the account', async () => {

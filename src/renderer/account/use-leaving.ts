@@ -31,7 +31,8 @@ export function useLeaving() {
     const reply = await ask(ending, () => window.ostrelAPI.authLogout());
     if (!reply) return;
     raise('auth:changed');
-    if (!reply.ok && reply.error !== 'restart-required') setMessage('settings.account.errors.generic');
+    if (reply.ok || reply.error === 'restart-required') return;
+    setMessage(`settings.account.errors.${reply.error === 'switch-busy' ? reply.error : 'generic'}`);
   }
 
   const signOut = () => leave('sign-out');
