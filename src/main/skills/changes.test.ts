@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { servePlaza } from '../../../scripts/plaza.fixture.ts';
@@ -22,14 +22,18 @@ import { bundleFiles, skillState, skillText, writeArchive } from './skills.fixtu
 import { currentSkillEnvironment } from './target.ts';
 
 /** After so many more steps on the disk the process is dead: nothing that it still tries has an effect. */
-const life = vi.hoisted(() => ({ steps: Infinity }));
+const life = vi.hoisted(() => ({ steps: Infinity, locked: '' }));
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>();
   const mortal =
     <Args extends unknown[]>(step: (...args: Args) => Promise<void>) =>
     (...args: Args) =>
       life.steps-- > 0 ? step(...args) : Promise.reject(new Error('killed'));
-  return { ...fs, rename: mortal(fs.rename), rm: mortal(fs.rm), rmdir: mortal(fs.rmdir) };
+  async function rm(path: string, options: object): Promise<void> {
+    if (life.locked && existsSync(join(path, life.locked))) throw new Error('EACCES');
+    await fs.rm(path, options);
+  }
+  return { ...fs, rename: mortal(fs.rename), rm: mortal(rm), rmdir: mortal(fs.rmdir) };
 });
 
 const CONFIG = '# mine\nplugins:\n  enabled:\n    - own # stays\n  disabled: []\n';
@@ -48,7 +52,7 @@ beforeEach(() => {
   home.write('config.yaml', CONFIG);
 });
 afterEach(() => {
-  life.steps = Infinity;
+  Object.assign(life, { steps: Infinity, locked: '' });
 });
 
 test('a page has the skills of the profile that it names, whichever is the active one, until that is deleted', () => {
@@ -139,6 +143,17 @@ describe('a bundle', () => {
     expect(await install('kit', '1.1.0', ['leaf', 'group/one'], ['tool'])).toMatchObject({ success: true });
     expect(gathered.map(home.read)).toEqual(['Mine', 'Mine', 'Mine']);
     expect(home.read('skills/kit/leaf/SKILL.md')).toBe(skillText('leaf', '1.1.0'));
+  });
+
+  test('that leaves files of the administrator’s, as from a container, keeps no later change out', async () => {
+    await install('kit', '1.0.0', ['leaf']);
+    home.write('skills/kit/leaf/output/result', 'x');
+    life.locked = 'replaced-0/output/result';
+    expect(await uninstallBundle('kit', skillTarget())).toMatchObject({ success: true });
+    expect(await install('kit', '1.0.0', ['leaf'])).toMatchObject({ success: true });
+    life.locked = '';
+    await undoInterruptedSkillChanges();
+    expect(readdirSync(home.path()).filter((name) => name.startsWith('.quorvel-skill'))).toEqual([]);
   });
 
   test('of the factory never replaces the user’s', async () => {

@@ -1,5 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { moveWhenFree } from '../../../platform/files/index.ts';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import type { BundleMarker } from '../../../shared/skills/records.ts';
 import { listProfileNames } from '../../engine-files/index.ts';
@@ -18,10 +19,22 @@ export function inTurn<T>({ home }: SkillTarget, work: () => Promise<T>): Promis
   return result;
 }
 
+const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 }); // on Windows a scanner may be in it
+
+/** Holds what can't be removed, such as files that a container has written as administrator. */
+const asideOf = (home: string) => `${workroom(home)}-left`;
+
 /** The workroom is cleared only when nothing in it is needed any more. */
 async function tidy(target: SkillTarget): Promise<void> {
   await undoSwap(target);
-  await rm(workroom(target.home), { recursive: true, force: true, maxRetries: 5 }); // on Windows a scanner may be in it
+  const [room, aside] = [workroom(target.home), asideOf(target.home)];
+  try {
+    await remove(room);
+  } catch (error) {
+    console.warn('[skills] what was replaced stays in', aside, (error as Error).message);
+    await mkdir(aside, { recursive: true, mode: 0o700 });
+    await moveWhenFree(room, join(aside, crypto.randomUUID()));
+  }
 }
 
 const tidyOrLeave = (target: SkillTarget) =>
@@ -59,5 +72,9 @@ export async function undoInterruptedSkillChanges(): Promise<void> {
     console.warn('[skills] the next changes must tidy up:', error.message);
     return ['default'];
   });
-  await Promise.all(profiles.map(skillTarget).map((target) => inTurn(target, () => tidyOrLeave(target))));
+  async function tidyUp(target: SkillTarget): Promise<void> {
+    await tidyOrLeave(target);
+    await remove(asideOf(target.home)).catch(() => {}); // Perhaps another time.
+  }
+  await Promise.all(profiles.map(skillTarget).map((target) => inTurn(target, () => tidyUp(target))));
 }
