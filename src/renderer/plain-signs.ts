@@ -4,3 +4,6 @@ const UNSEEN =
 
 export const spelledOut = (text: string): string =>
   text.replace(UNSEEN, (sign) => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, '0')}`);
+
+/** Of a key or an address: pages and messengers put such signs into what is copied from them. */
+export const withoutUnseen = (text: string): string => text.replace(UNSEEN, '');

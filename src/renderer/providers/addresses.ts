@@ -13,6 +13,7 @@ import {
   PROVIDER_ENV_KEYS,
   type ServerPreset,
 } from '../../shared/models/providers.ts';
+import { withoutUnseen } from '../plain-signs.ts';
 import { OPENAI_COMPATIBLE_BASE_URLS } from './providers.ts';
 
 /** A server of the user's own; "custom:NAME" is one that is bound to its address and key. */
@@ -74,4 +75,5 @@ export function isServerAddress(text: string): boolean {
 }
 
 /** The server's address out of that of a request, which many a vendor's guide shows in its place. */
-export const serverAddressIn = (typed: string): string => typed.replace(/\/chat\/completions\/?\s*$/, '');
+export const serverAddressIn = (typed: string): string =>
+  withoutUnseen(typed).replace(/\/chat\/completions\/?\s*$/, '');

@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n/index.ts';
+import { withoutUnseen } from '../plain-signs.ts';
 import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import { useTextControl } from './field.tsx';
@@ -111,8 +112,10 @@ export function SecretInput({ className, end, ...rest }: SecretInputProps) {
         event.currentTarget.select();
       }}
       onFocus={(event) => selects() && event.currentTarget.select()}
-      onInput={() => {
+      onInput={({ currentTarget }) => {
         typed.current = true;
+        const plain = withoutUnseen(currentTarget.value);
+        if (plain !== currentTarget.value) currentTarget.value = plain;
       }}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && !event.nativeEvent.isComposing && !shown) {

@@ -34,3 +34,11 @@ test('a pasted key takes the place of the stored one, however the field was reac
   fireEvent.keyDown(field, { key: 'Enter' });
   expect(selected()).toBe('old-key'); // it may be refused
 });
+
+test('what nobody can see of a pasted key isn’t part of it', async () => {
+  const typed: string[] = [];
+  render(<SecretInput aria-label="Key" value="" onChange={({ target }) => typed.push(target.value)} />);
+  await userEvent.click(screen.getByLabelText('Key'));
+  await userEvent.paste('\u200esk-a\u200b');
+  expect(typed).toEqual(['sk-a']);
+});
