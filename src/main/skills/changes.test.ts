@@ -153,7 +153,7 @@ describe('a bundle', () => {
     expect(await install('kit', '1.0.0', ['leaf'])).toMatchObject({ success: true });
     life.locked = '';
     await undoInterruptedSkillChanges();
-    expect(readdirSync(home.path()).filter((name) => name.startsWith('.quorvel-skill'))).toEqual([]);
+    await expect.poll(() => readdirSync(home.path()).filter((name) => name.startsWith('.quorvel-skill'))).toEqual([]);
   });
 
   test('of the factory never replaces the user’s', async () => {

@@ -74,7 +74,7 @@ export async function undoInterruptedSkillChanges(): Promise<void> {
   });
   async function tidyUp(target: SkillTarget): Promise<void> {
     await tidyOrLeave(target);
-    await remove(asideOf(target.home)).catch(() => {}); // Perhaps another time.
+    remove(asideOf(target.home)).catch(() => {}); // The window doesn't wait for it, and there are other starts.
   }
   await Promise.all(profiles.map(skillTarget).map((target) => inTurn(target, () => tidyUp(target))));
 }
