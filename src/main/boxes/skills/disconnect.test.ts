@@ -1,6 +1,16 @@
-import { appendFileSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  appendFileSync,
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { pythonService, sharedSkill } from '../../../../peers/box/record.ts';
 import { readSharedBox } from '../../box-manifest/index.ts';
 import { editYamlNode } from '../../shared-files/index.ts';
@@ -80,6 +90,23 @@ test('a skill whose files somebody took away is no obstacle', async () => {
   expect(await session().disconnect('B1')).toBe('committed');
   expect(Object.keys(files()).filter((path) => path.startsWith('managed-skills'))).toEqual([]);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a skill into which a container has written as administrator is no obstacle',
+  async () => {
+    const { root, session } = await connected({ 'config.yaml': '' });
+    const output = join(root, 'managed-skills/minutes/output');
+    writeFileSync(output, '');
+    chmodSync(output, 0);
+    if (process.getuid?.() === 0) {
+      execFileSync('chown', ['-R', '65534', root]);
+      execFileSync('chown', ['0', output]);
+      process.seteuid?.(65534);
+      onTestFinished(() => process.seteuid?.(0));
+    }
+    expect(await session().disconnect('B1')).toBe('committed');
+  },
+);
 
 test("all profiles go at once, a deleted one is no obstacle, and the box's model is no default any more", async () => {
   const config = 'model:\n  context_length: 9\n';

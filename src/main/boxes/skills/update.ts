@@ -69,7 +69,7 @@ export function skillPlaces(root: string, stage: string, id: string) {
 export const backupFile = (root: string, stage: string, index: number) =>
   join(stageFolder(root, stage), `file-${index}-before`);
 
-/** Of every folder that no skill comes in: one that was emptied, or whose files somebody linked. */
+/** Of every folder that no skill comes in: one that was emptied, whose files somebody linked, or that a container locked. */
 const ODD_FOLDER = '0'.repeat(64);
 
 /** Null where nothing is. */
@@ -78,7 +78,7 @@ export async function treeHash(path: string): Promise<string | null> {
   try {
     return treeDigest(await tree(path, MAX_SKILL_BYTES));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code) throw error; // It can't be read now.
+    if (![undefined, 'EACCES'].includes((error as NodeJS.ErrnoException).code)) throw error; // It can't be read now.
     return ODD_FOLDER;
   }
 }
