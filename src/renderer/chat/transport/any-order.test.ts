@@ -148,15 +148,11 @@ test('in whatever order the user sends and stops and the connection breaks, the 
     const prompts = engine.sent('prompt.submit').map(({ text }) => text);
     expect(prompts, about).toEqual([...new Set(prompts)].sort());
     if (!did.some((it) => ['stop', 'crash'].includes(it))) {
-      const isNotice = (it: string | { kind: string }) =>
-        (typeof it === 'string' ? it : it.kind) === 'process_notification';
-      const told = stored
-        .filter((it) => !isNotice(it))
-        .map(({ kind, content }) => `${kind === 'user' ? kind : 'agent'} ${content}`);
-      expect(
-        rows.filter((row) => !isNotice(row)),
-        `${about}\n\n${told.join('\n')}`,
-      ).toEqual(told);
+      const told = stored.map(({ kind, content }) => {
+        if (kind === 'process_notification') return kind;
+        return `${kind === 'user' ? kind : 'agent'} ${content}`;
+      });
+      expect(rows, `${about}\n\n${told.join('\n')}`).toEqual(told);
     }
     if (did.includes('own') || did.includes('lost')) continue;
     const asked = did.filter((it) => it !== 'stop');

@@ -1,3 +1,4 @@
+import { unfinishedBatches } from '../delegation/index.ts';
 import { type ChatTurn, isBubbleMessage, markUnanswered } from '../rows/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { completionErrorMessage, completionFailed, readImageCountRecovery } from './payloads/completion.ts';
@@ -5,9 +6,8 @@ import { type Payload, trimmedText } from './payloads/text.ts';
 import { addTurnUsage, usageFromPayload } from './payloads/usage.ts';
 import { applyDashboardStreamEvent } from './reducer/apply.ts';
 import { dashboardClientRouteIdentity } from './route/selection.ts';
-import type { Tab } from './tab.ts';
+import { noteMissed, type Tab } from './tab.ts';
 import type { Rows } from './transcript.ts';
-import { showTurnCause } from './turn-causes.ts';
 import { failTurn } from './turn-failure.ts';
 import { finish, isOther } from './turns.ts';
 
@@ -44,7 +44,7 @@ export function completeTurn(tab: Tab, payload: Payload): void {
     session.ended.set(engineTurnId, anchorId === undefined ? {} : { anchorId });
   }
   countUsage(tab, turn, payload, failed);
-  void showTurnCause(tab, turn, turns.executing?.engineOwn === true);
+  if (turns.executing?.engineOwn || unfinishedBatches(tab.options.transcript.rows()).length > 0) noteMissed(tab);
 
   // An interrupt ends what the turn asked, too.
   withdrawQuestions(tab);

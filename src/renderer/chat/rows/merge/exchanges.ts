@@ -4,20 +4,41 @@ import { reconciliationKey } from './keys.ts';
 
 /** A question, or a notice that the engine answers, and all that follows it up to the next one. */
 export interface Exchange {
-  /** Absent for the rows before the first question. */
+  /** Absent for the rows before the first question, and where only the store knows why the engine began by itself. */
   readonly opener?: ChatMessage;
+  /** The turn that the engine began by itself. */
+  engineTurn?: string;
   readonly rest: ChatMessage[];
 }
 
 export function exchangesOf(rows: readonly ChatMessage[]): Exchange[] {
+  const asked = new Set(rows.filter(beginsExchange).map(turnOf));
   const exchanges: Exchange[] = [];
   for (const row of rows) {
     const last = exchanges.at(-1);
+    const engineTurn = asked.has(turnOf(row)) ? undefined : turnOf(row);
     if (beginsExchange(row)) exchanges.push({ opener: row, rest: [] });
-    else if (last) last.rest.push(row);
-    else exchanges.push({ rest: [row] });
+    else if (engineTurn === undefined || engineTurn === last?.engineTurn) {
+      if (last) last.rest.push(row);
+      else exchanges.push({ rest: [row] });
+    } else if (last && isOpen(last)) {
+      last.engineTurn = engineTurn;
+      last.rest.push(row);
+    } else exchanges.push({ engineTurn, rest: [...takeThoughtsAtEnd(last), row] });
   }
   return exchanges;
+}
+
+const turnOf = (row: ChatMessage) => ('turnId' in row ? row.turnId : undefined);
+
+/** What was read from the store without its end may be answered by a turn of which this tab knows no beginning. */
+const isOpen = (exchange: Exchange): boolean =>
+  exchange.opener !== undefined && turnOf(exchange.opener) === undefined && !isAnswered(exchange);
+
+/** A thought doesn't say whose it is: these came before the first words of the next turn. */
+function takeThoughtsAtEnd(exchange: Exchange | undefined): ChatMessage[] {
+  const rows = exchange?.rest ?? [];
+  return rows.splice(rows.findLastIndex((row) => row.kind !== 'reasoning') + 1);
 }
 
 export const rowsOf = ({ opener, rest }: Exchange): ChatMessage[] => (opener ? [opener, ...rest] : rest);
@@ -53,23 +74,33 @@ export function alignExchanges(live: readonly Exchange[], stored: readonly Excha
 }
 
 interface Traits {
+  /** Unknown of a turn that the engine began by itself. */
   asked: string | undefined;
+  engineOwn: boolean;
   answer: string | undefined;
   failed: boolean;
 }
 
-function traitsOf({ opener, rest }: Exchange): Traits {
+function traitsOf({ opener, engineTurn, rest }: Exchange): Traits {
   const answer = rest.findLast(isAnswer);
   return {
     asked: opener && reconciliationKey(opener),
+    engineOwn: opener ? isCause(opener) : engineTurn !== undefined,
     answer: answer && reconciliationKey(answer),
     failed: rest.some(isAssistantError),
   };
 }
 
+/** What the engine answers by itself: a notice, or the end of tasks that it had handed out. */
+const isCause = (row: ChatMessage): boolean => !isBubbleMessage(row) || row.delegationCompletion !== undefined;
+
 /** People say "go on" many times: of the pairings by question, that one counts in which most ended alike. */
 function likeness(live: Traits, stored: Traits): number {
-  if (live.asked === undefined || live.asked !== stored.asked) return 0;
+  if (live.asked === undefined) {
+    const isHeard = live.answer === undefined ? stored.answer === undefined : stored.answer?.startsWith(live.answer);
+    return live.engineOwn && stored.engineOwn && isHeard ? 1 : 0;
+  }
+  if (live.asked !== stored.asked) return 0;
   return 2 + Number(live.answer === stored.answer) + Number(live.failed === stored.failed);
 }
 

@@ -47,7 +47,9 @@ export function reconcileStreamedWithDb(live: Exchange, stored: Exchange, isOver
   }
   rows.push(...merged.slice(next));
 
-  const opener = live.opener && stored.opener ? [mergeDbMetadataIntoStreamed(live.opener, stored.opener, record)] : [];
+  const opener = stored.opener
+    ? [live.opener ? mergeDbMetadataIntoStreamed(live.opener, stored.opener, record) : stored.opener]
+    : [];
   // Of a failure that was read from the store, the store may tell no more now.
   const isForgotten = ending?.turnId === undefined && !stored.rest.some(isAssistantError);
   const overtaken = isOver && (ending?.outcomeUnknown || isForgotten) && !ending?.interrupted;

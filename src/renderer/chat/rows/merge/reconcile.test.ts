@@ -3,7 +3,7 @@ import { type BubbleMessage, type ChatMessage, createTurn } from '../../../conve
 import { isLossyChunkCopy } from './keys.ts';
 import { reconcileAfterDbRefresh } from './reconcile.ts';
 
-/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`; `✗` fails, `?` fails in doubt, `■` is stopped, `□` before any word, `~` stands aside, `0` has no answer. */
+/** Rows in short: `Q text`, `A text`, `T callId`, `R callId`, `N notice`, `H thought`, `E text` of a turn that the engine began by itself; `✗` fails, `?` fails in doubt, `■` is stopped, `□` before any word, `~` stands aside, `0` has no answer. */
 function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
   return lines.split(' | ').map((line, index): ChatMessage => {
     const [, kind, content = '', mark = ''] = /^(\w) ?(.*?) ?([✗?■□~0]?)$/s.exec(line) ?? [];
@@ -25,7 +25,7 @@ function rows(side: 'live' | 'db', lines: string): ChatMessage[] {
       id,
       role: kind === 'Q' ? 'user' : 'agent',
       content,
-      ...(side === 'live' && { turnId: 't' }),
+      ...(side === 'live' && { turnId: kind === 'E' ? `engine-${index}` : 't' }),
       ...marks[mark],
     };
   });
@@ -75,6 +75,24 @@ test.each([
     'Q a | A A | T c1 | A B',
     'Q a | A A | N done | T c1 | A B',
     'Q a | A A | N done | T c1 | A B',
+  ],
+  [
+    'each turn of the engine’s own gets its notice, whatever became of the question above',
+    'Q a | A □ | E one | H why | E two | Q b | A B',
+    'N first | A one | N second | H why | A two | Q b | A B',
+    'Q a | A ■ | N first | A one | N second | H why | A two | Q b | A B',
+  ],
+  [
+    'a failure of the engine’s own turn stands below its notice',
+    'Q a | A A | E ✗',
+    'Q a | A A | N done',
+    'Q a | A A | N done | A ✗',
+  ],
+  [
+    'the rest of an answer, heard after a lost line below another question, goes to its own',
+    'Q a | A ? | Q b | A ? | E A | E ■',
+    'Q a | A A | Q b',
+    'Q a | A A | Q b | A ■',
   ],
   ['files don’t hide a question', 'Q read | A ?', 'Q @file:"/a b"\n\nread\n@image:/c.png | A Done', 'Q read | A Done'],
   ['a made-up call id gives way', 'Q a | T read:x | T read:y | A A', 'Q a | T c1 | A A', 'Q a | T c1 | T read:y | A A'],

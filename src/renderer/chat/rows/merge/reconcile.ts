@@ -14,9 +14,8 @@ export function reconcileAfterDbRefresh(
   current: readonly ChatMessage[],
   stored: readonly ChatMessage[],
 ): ChatMessage[] {
-  const live = exchangesOf(withoutOvertakenDoubts(current).filter((row) => !isAside(row)));
   const recorded = exchangesOf(withResultsAtCalls(withoutCallRows(stored, current).filter((row) => !isAside(row))));
-  const twins = alignExchanges(live, recorded);
+  const { live, twins } = withTwins(exchangesOf(current.filter((row) => !isAside(row))), recorded);
 
   const rows: ChatMessage[] = [];
   // What lies before the first shared exchange is earlier history, which is none of this merge's business.
@@ -48,6 +47,30 @@ export function reconcileAfterDbRefresh(
   return withAsides(dedupeMessageIds(rows), current).map(clearPending);
 }
 
+/**
+ * Each live exchange with the index of its stored record, if it has one. After a lost line the rest of an answer comes
+ * like a turn of the engine's own: without a cause in the store it belongs to what stands above it.
+ */
+function withTwins(given: readonly Exchange[], recorded: readonly Exchange[]) {
+  const live: Exchange[] = [];
+  const twins: (number | undefined)[] = [];
+  const shown = new Set(given.filter(({ opener }) => opener).flatMap(keysOf));
+  const missing = recorded.map(({ rest }) => ({ rest: rest.filter((row) => !shown.has(reconciliationKey(row))) }));
+  for (const [at, twin] of alignExchanges(given, recorded).entries()) {
+    const exchange = given[at] as Exchange;
+    const above = live.at(-1);
+    if (above && !exchange.opener && twin === undefined) {
+      above.rest.push(...withoutRowsOf(exchange, missing, recorded[twins.at(-1) ?? -1]).rest);
+    } else {
+      live.push(exchange);
+      twins.push(twin);
+    }
+  }
+  return { live: live.map((it) => ({ ...it, rest: withoutOvertakenDoubts(it.rest) })), twins };
+}
+
+const keysOf = ({ rest }: Exchange) => rest.map(reconciliationKey);
+
 const keyOf = (row: ChatMessage | undefined) => row && reconciliationKey(row);
 
 const isSteering = ({ opener }: Exchange): boolean => opener?.role === 'user';
@@ -67,12 +90,18 @@ function withoutCallRows(stored: readonly ChatMessage[], current: readonly ChatM
 }
 
 /** A turn whose question never came in is streamed into the exchange before it. The store has it in its own place. */
-function withoutRowsOf(exchange: Exchange, strangers: readonly Exchange[], record: Exchange): Exchange {
-  if (strangers.length === 0) return exchange;
-  const theirs = new Set(strangers.flatMap(({ rest }) => rest.map(reconciliationKey)));
-  for (const key of [undefined, ...record.rest.map(reconciliationKey)]) theirs.delete(key);
-  return { ...exchange, rest: exchange.rest.filter((row) => !theirs.has(reconciliationKey(row))) };
+function withoutRowsOf(exchange: Exchange, strangers: readonly Exchange[], record?: Exchange): Exchange {
+  const theirs = new Set(strangers.flatMap(keysOf));
+  for (const key of [undefined, ...(record ? keysOf(record) : [])]) theirs.delete(key);
+  return {
+    ...exchange,
+    rest: exchange.rest.flatMap((row) => (theirs.has(reconciliationKey(row)) ? endingOf(row) : [row])),
+  };
 }
+
+/** How it ended, without the words, which stand elsewhere. */
+const endingOf = (row: ChatMessage): ChatMessage[] =>
+  isBubbleMessage(row) && isAssistantTerminalLocal(row) ? [{ ...row, content: '' }] : [];
 
 /** What was heard before this tab knew of the steering may be stored as a part of what came after it. */
 function withoutBeginnings(exchange: Exchange, steering: readonly Exchange[], record: Exchange): Exchange {
@@ -80,8 +109,7 @@ function withoutBeginnings(exchange: Exchange, steering: readonly Exchange[], re
   const answers = isAnswered(record) ? [] : after.filter(isAnswer).map(textOf);
   const rest = exchange.rest.flatMap((row) => {
     if (isToldThought(row, after) && !isToldThought(row, record.rest)) return [];
-    if (!isAnswer(row) || !answers.some((answer) => answer.startsWith(textOf(row)))) return [row];
-    return isBubbleMessage(row) && isAssistantTerminalLocal(row) ? [{ ...row, content: '' }] : [];
+    return isAnswer(row) && answers.some((answer) => answer.startsWith(textOf(row))) ? endingOf(row) : [row];
   });
   return { ...exchange, rest };
 }
