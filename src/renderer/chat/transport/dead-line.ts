@@ -6,6 +6,8 @@ import { hasWork } from './turns.ts';
 
 const ASK_EVERY_MS = 15_000;
 const PATIENCE_MS = 4000;
+/** From then on it is worth asking on another way, which may have to be made first. */
+const DOUBT_MS = 1000;
 
 /** A slow line isn't dead. On a dead one a question stays without an answer, while a later one gets its own elsewhere. */
 async function isDead(tab: Tab, client: DashboardSocket): Promise<boolean> {
@@ -13,12 +15,11 @@ async function isDead(tab: Tab, client: DashboardSocket): Promise<boolean> {
     () => false,
     (error) => error instanceof DashboardRequestTimeoutError,
   );
-  const early = await Promise.race([isUnanswered, pause(PATIENCE_MS)]);
+  const early = await Promise.race([isUnanswered, pause(DOUBT_MS)]);
   if (early !== undefined) return early;
-  const isOvertaken = window.ostrelAPI.dashboardStatus(tab.options.profile).then(
-    () => true,
-    () => true, // Then nothing gets there, and whoever connects anew hears why.
-  );
+  // If it fails, nothing gets there, and whoever connects anew hears why.
+  const other = window.ostrelAPI.dashboardStatus(tab.options.profile).catch(() => {});
+  const isOvertaken = Promise.all([other, pause(PATIENCE_MS - DOUBT_MS)]).then(() => true);
   return Promise.race([isUnanswered, isOvertaken]);
 }
 

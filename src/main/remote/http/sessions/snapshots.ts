@@ -9,7 +9,8 @@ import { isListableSessionRecord, normalizeCachedSession, sessionIdOf } from './
 const MAX_SNAPSHOTS = 16;
 const FRESH_MS = 30_000;
 const RETRY_MS = 5000;
-const WALK_MS = 8000;
+/** For the next page: a long list may take its time, for as long as it comes. */
+const PAGE_MS = 8000;
 const PAGE_ROWS = 100;
 const MAX_PAGES = 100;
 const MAX_ROWS = 10_000;
@@ -102,7 +103,7 @@ export function createRemoteSnapshots(now = Date.now) {
 /** In the order of creation, in which no row moves while the pages are read. */
 async function readAllSessions(config: RemoteRequestConfig): Promise<CachedSession[]> {
   const done = new AbortController();
-  const timer = setTimeout(() => done.abort(new RemoteError('timeout', { ms: WALK_MS })), WALK_MS);
+  const timer = setTimeout(() => done.abort(new RemoteError('timeout', { ms: PAGE_MS })), PAGE_MS);
   const pages = new Map<number, ReturnType<typeof readSessionPage>>();
   function pageAt(offset: number) {
     const query = { limit: PAGE_ROWS, offset, order: 'created' } as const;
@@ -117,6 +118,7 @@ async function readAllSessions(config: RemoteRequestConfig): Promise<CachedSessi
   try {
     for (let count = 0, offset = 0, read = 0; count < MAX_PAGES; count++) {
       const { rows, total } = await pageAt(offset);
+      timer.refresh();
       const before = seen.size;
       for (const row of rows) {
         const id = sessionIdOf(row);
