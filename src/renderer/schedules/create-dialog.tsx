@@ -3,6 +3,7 @@ import { COMMAND_TOO_LONG } from '../../shared/engine/command.ts';
 import { BACKEND_UPDATE_IN_PROGRESS, type CronJob, JOB_IN_DOUBT } from '../../shared/engine/schedules.ts';
 import { useBackendUpdateStatus } from '../engine/index.ts';
 import { useI18n } from '../i18n/index.ts';
+import { refusalOf } from '../refusal.ts';
 import { Banner, Button, Field, FormDialog, Input, Select, TextArea } from '../ui/index.ts';
 import { useMounted } from '../use-mounted.ts';
 import { currentRoute } from './current-route.ts';
@@ -86,8 +87,8 @@ export function CreateDialog({ profile, view, reload, onClose }: CreateDialogPro
       if (result.error === COMMAND_TOO_LONG) return setError(t('schedules.textTooLong'));
       if (!result.success) return setError(result.error || t('schedules.createFailed'));
       await finish();
-    } catch {
-      setError(t(doubt.current ? 'schedules.inDoubt' : 'schedules.createFailed')); // the request itself failed, and has no words for the user
+    } catch (failure) {
+      setError(doubt.current ? t('schedules.inDoubt') : refusalOf(failure) || t('schedules.createFailed'));
     }
   }
 

@@ -41,7 +41,9 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
   const [confirm, question] = useConfirm();
   const [busy, setBusy] = useState(false);
   const [running, setRunning] = useState(false);
-  const [notice, setNotice] = useState<{ tone: Tone; text: string }>();
+  /** With `lastRun` it holds only until the list tells of a later one. */
+  const [notice, setNotice] = useState<{ tone: Tone; text: string; lastRun?: string }>();
+  const lastRun = job.last_run_at ?? '';
   const [newRoute, setNewRoute] = useState<ModelRoute>();
   const fail = (text?: string) => setNotice({ tone: 'bad', text: text || t('common.errorMessage') });
 
@@ -67,7 +69,9 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
   async function runNow() {
     const result = await act(api.triggerCronJob, setRunning);
     const outcome = result.success ? 'succeeded' : result.outcome;
-    if (outcome) setNotice({ tone: RUN_TONES[outcome], text: t(`schedules.run.${outcome}`) });
+    if (!outcome) return;
+    const told = { tone: RUN_TONES[outcome], text: t(`schedules.run.${outcome}`) };
+    setNotice({ ...told, ...(outcome === 'unheard' && { lastRun }) });
   }
 
   async function remove() {
@@ -147,7 +151,7 @@ export function JobRow({ job, view, profile, reload, onRecipientChosen }: JobRow
       {messengersOf(job.deliver, view).map((it) => (
         <JobRecipient key={it.id} target={it} profile={profile} onChosen={onRecipientChosen} fail={fail} />
       ))}
-      {notice && <Banner tone={notice.tone}>{notice.text}</Banner>}
+      {notice && (notice.lastRun ?? lastRun) === lastRun && <Banner tone={notice.tone}>{notice.text}</Banner>}
       <div className="ends">
         {/* What another machine says of a run outlives its process, and would hold up the next one. */}
         <Button

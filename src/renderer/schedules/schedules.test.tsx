@@ -178,3 +178,15 @@ test('what was changed after the line broke counts: the task that was made befor
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
   expect(jobs.map(({ schedule }) => schedule)).toEqual(['0 9 * * *', '0 */1 * * *']);
 });
+
+test('a run that nobody heard to the end is open until the list tells of it', async () => {
+  const run = { ...job, last_run_at: '2030-01-01T09:00:00+08:00' };
+  await open([run], []);
+  Object.assign(window.ostrelAPI, { triggerCronJob: async () => ({ success: false, outcome: 'unheard' }) });
+  await userEvent.click(await screen.findByText('汇总库存'));
+  await userEvent.click(screen.getByRole('button', { name: '立即运行' }));
+  await screen.findByText(/任务可能仍在运行/);
+  run.last_run_at = '2030-01-01T10:00:00+08:00';
+  await userEvent.click(screen.getByRole('button', { name: '刷新' }));
+  await expect.poll(() => screen.queryByText(/任务可能仍在运行/)).toBeNull();
+});
