@@ -104,6 +104,7 @@ test.each<[string, (given: Member) => unknown, object, object]>([
 test.each([
   ['replaced', {}],
   ['silent', { status: 503, body: { error: 'maintenance' } }],
+  ['silent', { status: 403, body: { error: 'Forbidden' } }],
   ['denied', { status: 403, body: { error: 'org-access-denied' } }],
   ['refused', { status: 401, body: { error: 'login-required' } }],
 ])('another token for the one that the relay refused: %s', async (outcome, trial) => {

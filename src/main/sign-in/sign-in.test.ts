@@ -127,6 +127,13 @@ test.each([
   ['an answer without an account', { body: 'Welcome' }, { error: 'account-identity-unavailable' }, 'home', undefined],
   ['a 401 of some network’s own', { status: 401 }, { error: 'server-error' }, 'home', undefined],
   [
+    'a 401 in other words',
+    { status: 401, body: { error: 'Unauthorized' } },
+    { error: 'server-error' },
+    'home',
+    undefined,
+  ],
+  [
     'fields of other types',
     { body: { accountId: '1001', phone: {}, installs: 7 } },
     { loggedIn: true, account: { accountId: '1001', installs: [] } },

@@ -25,6 +25,12 @@ export const exactly =
 
 export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
 
+/**
+ * The service names its reasons in plain lower-case words. A server in front of it, or its own framework in trouble, says
+ * "Unauthorized" or the like, which ends nobody's login.
+ */
+const isCode = (error: unknown): error is string => typeof error === 'string' && /^[a-z\d-]+$/.test(error);
+
 /** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
 export async function requestJson(base: string, path: string, request: ServiceRequest): Promise<IdentityApiResult> {
   if (!isIdentityUrl(base)) return { ok: false, status: 0, error: 'identity-config-invalid' };
@@ -41,7 +47,7 @@ export async function requestJson(base: string, path: string, request: ServiceRe
     const reply = await readAtMost(response, LARGEST_REPLY);
     if (!reply) throw new Error('too large a reply', { cause: { code: 'reply-too-large' } });
     const data = fieldsOf(jsonOf(new TextDecoder().decode(reply), revive));
-    return { ok, status, data, ...(!ok && typeof data.error === 'string' && { error: data.error }) };
+    return { ok, status, data, ...(!ok && isCode(data.error) && { error: data.error }) };
   } catch (error) {
     if (logTag) console.error(`${logTag} request failed:`, path, kindOf(error));
     return { ok: false, status: 0, error: 'network' };
