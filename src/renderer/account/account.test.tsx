@@ -227,6 +227,13 @@ test('an organisation’s identity stands in place of the account', async () => 
   await screen.findByText('The enterprise center is not set up yet');
 });
 
+test.each(['+86 138 0000 0001', '8613800000001', '0086-13800000001'])('%s may be typed', async (typed) => {
+  showPane({ authStatus: signedOut });
+  const phone = await screen.findByLabelText<HTMLInputElement>('Phone number');
+  await userEvent.type(phone, typed);
+  expect(phone.value).toBe('13800000001');
+});
+
 test('wide digits are plain ones, and what an input method still composes stays as it is', async () => {
   showPane({ authStatus: signedOut });
   const phone = await screen.findByLabelText<HTMLInputElement>('Phone number');

@@ -82,9 +82,9 @@ export function useSignIn(onSignedIn?: (reply: AuthVerifyReply) => void) {
     cooldown,
     errors,
     relaunch,
-    // A number is often pasted with its country's prefix.
+    // A number often comes with its country's prefix, in one of its forms. None of here begins with that.
     setPhone(text: string) {
-      setPhone(digits(text.replace(/^\s*\+86/, ''), 11));
+      setPhone(digits(text.replace(/\D/g, '').replace(/^(00)?86(?=1)/, ''), 11));
       setErrors((all) => ({ ...all, phone: undefined }));
     },
     setCode(text: string) {
