@@ -8,10 +8,11 @@ import { readConfigDocument } from '../settings/config-file.ts';
 import { type EnvValues, parseEnv } from '../settings/env-text.ts';
 import { environmentFinisher } from '../settings/proxy.ts';
 
-const COMMAND_TIMEOUT_MS = 3000;
+/** A vault may have to ask its user first. */
+const COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 1_048_576;
-/** A vault that was locked may be open by now; but one that hangs must not cost every message its three seconds. */
-const RETRY_AFTER_MS = 30_000;
+/** A vault that was locked may be open by now; but one that hangs must not cost every message its minute. */
+const RETRY_AFTER_MS = { refused: 30_000, hung: 1_800_000 };
 
 interface CommandSecrets {
   /** After a failure those of the answer before: a vault that is locked again takes no key away. */
@@ -23,7 +24,8 @@ interface CommandSecrets {
 interface Asking {
   profile?: string | null;
   command: string;
-  at: number;
+  /** When it answered. Until then nobody asks again, or the user would be asked twice. */
+  at?: number;
   answer: Promise<CommandSecrets>;
   /** The newest answer of this command; the one before while it runs again. */
   known?: CommandSecrets;
@@ -40,18 +42,24 @@ export function loadCommandSecrets(
   const words = commandOf(profile);
   if (words === undefined || words === null) return Promise.resolve({ values: {} });
   const last = lastAsking(profile);
-  const age = performance.now() - (last?.at ?? 0);
-  if (last && age < Math.min(maxAgeMs, last.known?.failure ? RETRY_AFTER_MS : maxAgeMs)) return last.answer;
+  if (last && (last.at === undefined || performance.now() - last.at < Math.min(maxAgeMs, goodFor(last.known))))
+    return last.answer;
 
   const home = profileHome(profile);
   const answer = run(words, home, profile).then((secrets) => {
     if (secrets.failure) console.warn('[secrets] the command gave no keys:', secrets.failure);
+    asking.at = performance.now();
     asking.known = secrets.failure && last?.known ? { ...secrets, values: last.known.values } : secrets;
     return asking.known;
   });
-  const asking: Asking = { profile, command: JSON.stringify(words), at: performance.now(), answer, known: last?.known };
+  const asking: Asking = { profile, command: JSON.stringify(words), answer, known: last?.known };
   askings.set(home, asking);
   return answer;
+}
+
+function goodFor({ failure }: CommandSecrets = { values: {} }): number {
+  if (!failure) return Number.POSITIVE_INFINITY;
+  return failure === 'timeout' ? RETRY_AFTER_MS.hung : RETRY_AFTER_MS.refused;
 }
 
 /** Its last answer, however old, also when that was a failure; the command runs only if it was never asked. */

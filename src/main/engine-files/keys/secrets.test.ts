@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { setTimeout as later } from 'node:timers';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { certainSecretMap, invalidateSecretsCache, loadCommandSecrets } from './command-secrets.ts';
 import { addCommandSecrets, getSecret } from './secrets.ts';
@@ -37,5 +38,8 @@ test.each([
   ['timeout', script(`process.on('SIGTERM', () => {}); setTimeout(() => {}, 60_000)`)],
 ])('a command gives nothing: %s', async (failure, command) => {
   useCommand(command);
+  const sooner = (work: () => void, ms = 0) => later(work, ms / 30); // it is let take a minute
+  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(sooner as typeof setTimeout);
+  onTestFinished(() => clock.mockRestore());
   expect(await loadCommandSecrets()).toEqual({ values: {}, failure });
 });
