@@ -1,8 +1,6 @@
 import type { KanbanResult } from '../../shared/engine/boards.ts';
 import type { RemoteFailureCode } from '../../shared/engine/remote-failure.ts';
-import { type EngineCommandResult, profileArgs } from '../engine-files/index.ts';
-
-const KANBAN_TIMEOUT_MS = 20_000;
+import { COMMAND_LIMIT_MS, type EngineCommandResult, profileArgs } from '../engine-files/index.ts';
 
 export type RunKanban = <Data>(
   args: string[],
@@ -13,7 +11,7 @@ export type RunKanban = <Data>(
 export function kanbanOn(
   run: (words: string[], options: { timeoutMs: number }) => Promise<EngineCommandResult>,
 ): RunKanban {
-  return async (args, { profile, parseJson, timeoutMs = KANBAN_TIMEOUT_MS }) => {
+  return async (args, { profile, parseJson, timeoutMs = COMMAND_LIMIT_MS }) => {
     let stdout: string | undefined;
     try {
       const { ok, output, error } = await run([...profileArgs(profile), 'kanban', ...args], { timeoutMs });

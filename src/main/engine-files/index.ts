@@ -54,6 +54,7 @@ export {
 } from './profiles/profile-meta.ts';
 export { DEFAULT_SOUL, writeSoul } from './profiles/soul.ts';
 export {
+  COMMAND_LIMIT_MS,
   type EngineCommandResult,
   engineEnvironment,
   getEnhancedPath,

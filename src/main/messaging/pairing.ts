@@ -1,9 +1,8 @@
 import { fieldsOf } from '../../shared/record.ts';
+import { COMMAND_LIMIT_MS } from '../engine-files/index.ts';
 import { normalizeProfileName } from '../profile-paths/index.ts';
 import { parseJson } from '../shared-files/index.ts';
 import type { StartRunner } from './runner.ts';
-
-const PAIRING_TIMEOUT_MS = 30_000;
 
 /** The runner's reply, which is its last line; rejects for all but a success. */
 export async function runPairing(
@@ -20,7 +19,7 @@ export async function runPairing(
   const watchdog = setTimeout(() => {
     late.reject(new Error('pairing runner timed out'));
     runner.end();
-  }, PAIRING_TIMEOUT_MS);
+  }, COMMAND_LIMIT_MS);
   await Promise.race([runner.closed, late.promise]).finally(() => clearTimeout(watchdog));
 
   const line = output.trim().split('\n').at(-1)?.trim();

@@ -1,10 +1,8 @@
 import type { CronJob } from '../../shared/engine/schedules.ts';
-import type { EngineCommandResult } from '../engine-files/index.ts';
+import { COMMAND_LIMIT_MS, type EngineCommandResult } from '../engine-files/index.ts';
 import { classifyCronRunOutput, parseCronListOutput } from './command-output.ts';
 import type { CronRoad } from './road.ts';
 import { jobProvesRoute, routeArgs } from './route.ts';
-
-const COMMAND_LIMIT_MS = 15_000;
 
 interface CronCommandLine {
   /** Names the road in a failure. */

@@ -28,6 +28,9 @@ export async function setActiveProfile(name: string): Promise<boolean> {
   return isActive();
 }
 
+/** A large agent on a slow disk takes minutes, and one that is cut off would be left in pieces. */
+const DELETION_MS = 1_800_000;
+
 interface ProfileDeletionParts {
   /**
    * Ends the application's own use of the files: Windows deletes none that is open, and a server that goes on would
@@ -48,7 +51,7 @@ export async function deleteProfile(
   return whileLeaving(name, async () => {
     if (!(await letGoOfProfile(name))) return profileRefused('profile-still-running');
     const { ok, output, error } = await countUsageBefore(name, () =>
-      runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: 30_000 }),
+      runEngineCommand(['profile', 'delete', name, '--yes'], { timeoutMs: DELETION_MS }),
     );
     return ok ? { success: true } : { success: false, error: output.trim() || error };
   });

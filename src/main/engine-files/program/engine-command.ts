@@ -67,6 +67,9 @@ export function profileArgs(profile?: string): string[] {
   return name ? ['-p', name] : [];
 }
 
+/** Only a command that hangs takes so long. One that is cut off may have done its work, and would be asked for again. */
+export const COMMAND_LIMIT_MS = 180_000;
+
 interface CommandOptions {
   /** 0 is no limit. */
   timeoutMs: number;
