@@ -51,6 +51,8 @@ export interface BubbleMessage extends Row {
   historyFiles?: StoredFiles;
   /** The last question of a restored conversation has no recorded reply. */
   historyNoReply?: true;
+  /** On a stored side question without an answer: the conversation in which it is answered. */
+  sideTask?: string;
   delegationCompletion?: DelegationCompletion;
   isSlashLoader?: true;
   imageCountRecovery?: ImageCountRecovery;

@@ -48,6 +48,8 @@ export interface HistoryUserItem extends Omit<HistoryRow, 'timestamp'> {
   timestamp?: number;
   attachments?: ChatAttachment[];
   delegationCompletion?: DelegationCompletion;
+  /** The conversation in which a side question is answered, of which no answer is known. */
+  sideTask?: string;
 }
 
 export interface HistoryAssistantItem extends Omit<HistoryRow, 'timestamp'> {

@@ -112,9 +112,10 @@ function loadUnansweredQuestions(db: Store, sessionId: string): BackgroundExchan
     .map((row) => {
       const timestamp = validSessionTime(row.created_at);
       const id = BACKGROUND_SYNTHETIC_ID_BASE + Number(row.id);
-      const asked = { kind: 'user' as const, id, content: `💭 ${row.question}`, timestamp };
+      const taskId = String(row.task_id);
+      const asked = { kind: 'user' as const, id, content: `💭 ${row.question}`, timestamp, sideTask: taskId };
       // It is kept in whole seconds, and comes behind what was said in the same one.
-      return { taskId: String(row.task_id), afterMessageId: -1, askedAt: timestamp + 1, items: [asked] };
+      return { taskId, afterMessageId: -1, askedAt: timestamp + 1, items: [asked] };
     });
 }
 

@@ -117,6 +117,7 @@ function userRow(item: HistoryUserItem, noReply: boolean): BubbleMessage {
     ...(item.typed !== undefined && { typed: item.typed }),
     ...(item.spoken && { spoken: true }),
     ...(noReply && { historyNoReply: true }),
+    ...(item.sideTask && { sideTask: item.sideTask }),
     ...(historyImages && { historyImages }),
     ...(historyFiles && { historyFiles }),
     ...(delegationCompletion && { delegationCompletion: { ...delegationCompletion } }),

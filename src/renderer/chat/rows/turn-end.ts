@@ -96,6 +96,13 @@ export function markUnanswered(rows: readonly ChatMessage[], turn: TurnKey): rea
   return isSilent ? rows.with(index, { ...question, historyNoReply: true }) : rows;
 }
 
+/** An answer has come, or may still. */
+export function withoutNoReply(row: ChatMessage): ChatMessage {
+  if (!isBubbleMessage(row) || !row.historyNoReply) return row;
+  const { historyNoReply, ...asked } = row;
+  return asked;
+}
+
 const isBlank = (row: ChatMessage) =>
   isBubbleMessage(row) && !(row.content.trim() || row.error || row.interrupted || row.attachments);
 

@@ -1,12 +1,11 @@
 import { pause } from '../../pause.ts';
-import { isAssistantError, isBubbleMessage } from '../rows/index.ts';
+import { isAssistantError, withoutNoReply } from '../rows/index.ts';
 import { endLooking, hasDoubts, resolveDoubts } from './catch-up.ts';
 import type { Connection } from './connection.ts';
 import { untilLineIsBack } from './far-line.ts';
 import { endWaiting, endWork } from './lost-work.ts';
 import type { BackgroundTasks } from './side/background.ts';
 import { engineTurn, runtimeSession, type Tab } from './tab.ts';
-import type { Rows } from './transcript.ts';
 import { replacePassing } from './turn-failure.ts';
 import { disconnect, hasWork, isQuiet, start } from './turns.ts';
 import { takeUnreceipted } from './unreceipted.ts';
@@ -51,12 +50,6 @@ export async function takeUp(tab: Tab, connection: Connection, background: Backg
   if (identity !== tab.identity) return;
   tab.session.keepsStoredRoute = !tab.options.sessionRoutePinned;
   await follow(tab, connection, background);
-}
-
-function withoutNoReply(row: Rows[number]): Rows[number] {
-  if (!isBubbleMessage(row) || !row.historyNoReply) return row;
-  const { historyNoReply, ...asked } = row;
-  return asked;
 }
 
 /** The resumed session says whether it still works; its events, or the store, then end the turn. */

@@ -144,6 +144,7 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     endLooking: () => endLooking(tab),
     isAtRest: () => isAtRest(tab, connection),
     async takeUp(onlyIfAsked = false) {
+      void background.fetchLeft();
       if (onlyIfAsked && !(await openRequests.hasLeft())) return;
       const isUnknown = tab.session.id === null;
       const followed = takeUp(tab, connection, background);

@@ -1,7 +1,7 @@
 import type { HistoryItem } from '../../../../shared/history/items.ts';
 import { t } from '../../../i18n/index.ts';
 import { assertModelHealthAvailable, isModelOutage, MODEL_OUTAGE_NOT_SUBMITTED } from '../../failures/index.ts';
-import { asideRow, insertAt, isAside, isBubbleMessage } from '../../rows/index.ts';
+import { asideRow, type ChatMessage, insertAt, isAside, isBubbleMessage, withoutNoReply } from '../../rows/index.ts';
 import type { Connection } from '../connection.ts';
 import { used } from '../conversation.ts';
 import { readNewestItems } from '../history.ts';
@@ -110,14 +110,25 @@ export function createBackgroundTasks(tab: Tab) {
     /** After a lost connection: an answer that nobody heard is in the task's own conversation, or will never come. */
     async recover(server: string | null): Promise<void> {
       for (const [taskId, task] of [...pending]) {
-        const last = (await readNewestItems(taskId, tab.options.profile)).at(-1);
+        const answer = await storedAnswer(taskId, tab.options.profile);
         if (!pending.has(taskId) || settled.has(taskId)) continue;
-        if (last?.kind === 'assistant' && last.content.trim()) await settle(taskId, last.content.trim());
+        if (answer) await settle(taskId, answer);
         else if (task.server !== server) {
           pending.delete(taskId);
           show(tab, `lost-${taskId}`, { content: '', error: t('turns.sideQuestionLost') }, task.question);
           task.done();
         }
+      }
+    },
+
+    /** Fetches what an engine elsewhere has answered since Quorvel was closed. */
+    async fetchLeft(): Promise<void> {
+      const { identity, options } = tab;
+      for (const row of options.transcript.rows()) {
+        const taskId = isBubbleMessage(row) ? row.sideTask : undefined;
+        const answer = taskId && (await storedAnswer(taskId, options.profile));
+        if (identity !== tab.identity) return;
+        if (answer) await settle(taskId, answer);
       }
     },
 
@@ -147,6 +158,11 @@ async function storeAnswer(tab: Tab, taskId: string, answer: string, own: Task |
   return !parentDeleted && (own !== undefined || parentId === tab.conversation.storedId);
 }
 
+async function storedAnswer(taskId: string, profile: string | undefined): Promise<string> {
+  const last = (await readNewestItems(taskId, profile)).at(-1);
+  return last?.kind === 'assistant' ? last.content.trim() : '';
+}
+
 const lastMessageId = (items: readonly HistoryItem[]): number => items.findLast(({ id }) => id > 0)?.id ?? 0;
 
 /** Below its question, as it will stand in the history; below all else once the conversation has gone on, so that it is seen. */
@@ -154,10 +170,13 @@ function show(tab: Tab, name: string, said: { content: string; error?: string },
   const { transcript, activeTurnRef } = tab.options;
   const during = tab.turns.executing?.turn ?? activeTurnRef.current;
   const row = { ...asideRow({ id: `bg-${name}`, role: 'agent', content: '' }, during), ...said };
+  const isQuestion = (it: ChatMessage) =>
+    isBubbleMessage(it) && isAside(it) && (it.sideTask === name || it.content === `💭 ${question}`);
   transcript.update((rows) => {
-    const at = rows.findLastIndex((row) => isAside(row) && 'content' in row && row.content === `💭 ${question}`);
+    const at = rows.findLastIndex(isQuestion);
     const asked = rows[at];
-    if (!asked || !isBubbleMessage(asked) || !rows.slice(at).every(isAside)) return [...rows, row];
-    return insertAt(rows, at + 1, [{ ...row, aside: asked.aside }]);
+    if (!asked || !isBubbleMessage(asked)) return [...rows, row];
+    const known = rows.with(at, withoutNoReply(asked));
+    return rows.slice(at).every(isAside) ? insertAt(known, at + 1, [{ ...row, aside: asked.aside }]) : [...known, row];
   });
 }

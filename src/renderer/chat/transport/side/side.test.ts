@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SERVER_AT_WORK } from '../../../../shared/dashboard/status.ts';
-import { activateTurn, asideRow, createTurn } from '../../rows/index.ts';
+import { BACKGROUND_SYNTHETIC_ID_BASE } from '../../../../shared/history/ids.ts';
+import { activateTurn, asideRow, createTurn, dbItemsToChatMessages } from '../../rows/index.ts';
 import { refuse, type ScriptedEngine, STORED_ID, scriptEngine, sessionInfo } from '../engine.fixture.ts';
 import { openPage, stubMainProcess } from '../page.fixture.ts';
+import { createTranscript } from '../transcript.ts';
 
 let engine: ScriptedEngine;
 const main = () =>
@@ -77,6 +79,20 @@ test('a side answer that can’t be stored is shown, and ends the waiting', asyn
   engine.say('background.complete', { task_id: 'b1', text: 'Aside' }, 'a session that was left');
   await rests(chat);
   expect(chat.read()).toEqual(['agent [bg b1] Aside']);
+});
+
+test('what an engine elsewhere has answered since Quorvel was closed is fetched, stored and shown', async () => {
+  const asked = { kind: 'user', id: BACKGROUND_SYNTHETIC_ID_BASE + 1, content: '💭 Why?', sideTask: 'b1' } as const;
+  const transcript = createTranscript(dbItemsToChatMessages([asked]), (draw) => draw());
+  api.getSessionMessages.mockResolvedValue([{ kind: 'assistant', id: 2, content: 'Aside' }] as never);
+  const state = { owned: true, completed: false, parentDeleted: false, parentSessionId: STORED_ID, question: 'Why?' };
+  api.getSessionBackgroundTaskState.mockResolvedValue(state);
+  const chat = openPage({ connectionMode: 'ssh', ostrelSessionId: STORED_ID, transcript });
+  expect(transcript.rows()[0]).toHaveProperty('historyNoReply');
+  await chat.transport.takeUp(true);
+  await vi.waitFor(() => expect(chat.read()).toEqual(['user 💭 Why?', 'agent [bg b1] Aside']));
+  expect(transcript.rows()[0]).not.toHaveProperty('historyNoReply');
+  expect(api.recordSessionBackgroundExchange).toHaveBeenCalledOnce();
 });
 
 test('a side question whose engine dies doesn’t keep the tab at work', async () => {
