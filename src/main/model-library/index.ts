@@ -13,6 +13,7 @@ export {
 } from './context-windows/accounts.ts';
 export { readContextWindowModels, resolveLibraryContextEntry } from './context-windows/links.ts';
 export { prepareLibraryModelContextWindow } from './context-windows/write.ts';
+export { keepDefaultsKey } from './defaults-key.ts';
 export { addModel, removeModel, updateModel } from './editing.ts';
 export { effectiveModelRoute } from './effective-route.ts';
 export { bindOwnServer, bindStranger, keepKeysFromStrangers } from './keyless.ts';

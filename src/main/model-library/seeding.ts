@@ -3,23 +3,20 @@ import { AUX_TASK_SLOTS } from '../../shared/models/auxiliary-tasks.ts';
 import { normalizeLibraryApiModeField } from '../../shared/models/model-route.ts';
 import { customProviderEnvKey, isOwnServer, providerNameKey } from '../../shared/models/provider-keys.ts';
 import type { SavedModel } from '../../shared/models/saved-model.ts';
-import { fieldsOf, isRecord, listOf, textOf } from '../../shared/record.ts';
+import { isRecord, listOf, textOf } from '../../shared/record.ts';
 import { managedProviderKeys } from '../box-manifest/index.ts';
 import {
   editConfig,
   getSecret,
   hasOwnKey,
-  isAt,
-  isPlainHttpUrl,
-  keepKeyWithServer,
   NO_KEY,
-  nameForServer,
   readConfigDocument,
   readEnv,
   rowWithKeyFor,
   setEnvValue,
 } from '../engine-files/index.ts';
-import { valueAt, type YamlSession } from '../shared-files/index.ts';
+import { valueAt } from '../shared-files/index.ts';
+import { keepDefaultsKey } from './defaults-key.ts';
 import { changeModels, libraryExists } from './library.ts';
 import { shippedRows } from './shipped.ts';
 
@@ -102,25 +99,12 @@ export function nameServersAtFirstStart(profiles: readonly string[]): void {
   if (libraryExists()) return;
   for (const profile of profiles)
     try {
-      editConfig(profile, (config) => keepDefaultsKey(config, profile, profiles));
+      keepDefaultsKey(profile, profiles);
       nameServersWithKey(profile);
     } catch (error) {
       // The route stays as it is, and asks for its key.
       console.warn('[models] a default was not named after its server:', profile, (error as Error).message);
     }
-}
-
-/** A key beside a default whose server has no name would be gone with the next default. */
-function keepDefaultsKey(config: YamlSession, profile: string, profiles: readonly string[]): void {
-  keepKeyWithServer(config);
-  const { provider, default: model, base_url, api_key } = fieldsOf(config.get('model'));
-  const [rows, baseUrl] = [config.get('custom_providers') ?? [], textOf(base_url)];
-  const isPlain = textOf(provider).trim() === 'custom' && isPlainHttpUrl(baseUrl);
-  if (!api_key || !model || !isPlain || !Array.isArray(rows) || rows.some((row) => isAt(row, baseUrl))) return;
-  const name = nameForServer(baseUrl, { profiles, taken: profiles.flatMap(managedProviderKeys), profile });
-  config.set(['custom_providers', rows.length], { name, base_url: baseUrl, model, api_key });
-  config.set(['model', 'provider'], `custom:${name}`);
-  config.set(['model', 'api_key'], undefined);
 }
 
 function nameServersWithKey(profile: string): void {

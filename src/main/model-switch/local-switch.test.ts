@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Dashboards } from '../dashboard/index.ts';
-import { setModelConfig } from '../engine-files/index.ts';
+import { readConfigDocument, setModelConfig } from '../engine-files/index.ts';
 import type { EngineRenewal } from '../engine-renewal/index.ts';
 import { assertProfileRuntimeStartAllowed, beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { privateServerClients, retryGateway } from '../gateway/index.ts';
@@ -20,7 +20,27 @@ vi.mock(import('./proof/verify.ts'), () => ({
   verifyDashboardModelRoute: verify.mockImplementation(async () => proved),
 }));
 
-useTestHome();
+const home = useTestHome();
+
+test.each([
+  ['is written there alone', '', 'sk-beside'],
+  ['stands in .env too', 'LAB_API_KEY=sk-beside\n', undefined],
+])('a key beside a plain default whose server has no name stays with that server, if it %s', async (_, env, kept) => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const base_url = 'https://llm.lab.invalid/v1';
+  home.write('.env', env);
+  home.write(
+    'config.yaml',
+    JSON.stringify({ model: { provider: 'custom', default: 'm', base_url, api_key: 'sk-beside' } }),
+  );
+  const renewal = { whenPrivateServerRenewed: async () => {} } as unknown as EngineRenewal;
+  const dashboards = { getPrivateServerClient: () => ({ needsRelayRestart: () => false }) } as unknown as Dashboards;
+  await createLocalSwitch(dashboards, renewal).setLocalModelConfigDetailed(route, 'default');
+  const { custom_providers, model } = readConfigDocument() as Record<string, unknown>;
+  expect(model).toMatchObject({ base_url: route.baseUrl });
+  expect(model).not.toHaveProperty('api_key');
+  expect(custom_providers).toEqual(kept && [{ name: 'llm.lab.invalid', base_url, model: 'm', api_key: kept }]);
+});
 
 test('a gateway that waits for a model comes back also when the saved one is chosen', async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});

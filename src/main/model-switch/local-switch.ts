@@ -3,7 +3,7 @@ import type { CheckedRoute } from '../../shared/models/model-route.ts';
 import { loadSession, rootUnavailable } from '../accounts/index.ts';
 import { managedRelayEnv, setManagedLoginRequired } from '../cloud/index.ts';
 import type { Dashboards } from '../dashboard/index.ts';
-import { getModelConfig } from '../engine-files/index.ts';
+import { getModelConfig, listProfileNames } from '../engine-files/index.ts';
 import { type EngineRenewal, renewGatewayWhenIdle } from '../engine-renewal/index.ts';
 import { isProfileRuntimeTransitioning, whenProfileRuntimeSettled } from '../engine-state/index.ts';
 import { outdatedGateways, privateServerClients, retryGateway } from '../gateway/index.ts';
@@ -47,13 +47,14 @@ export function createLocalSwitch(dashboards: Dashboards, renewal: EngineRenewal
   ): Promise<ModelRuntimeTransactionOutcome> {
     const deadline = Date.now() + FOREGROUND_MS;
     const sameRoot = captureRootLease(rootUnavailable);
+    const profiles = await listProfileNames().catch(() => [profile]); // They only tell which names are taken.
     const plan = planModelChange(asked, profile);
     const deps: ModelRuntimeTransactionDeps = {
       canWriteConfig,
       writeConfig() {
         // Noted first: this run may be killed before the gateway has followed.
         if (plan.spawnIdentityChanged) outdatedGateways.add(profile);
-        writeTarget(plan.target, profile);
+        writeTarget(plan.target, profile, profiles);
       },
       readConfig: () => getModelConfig(profile),
       converge: (transition, onStage) =>

@@ -1,9 +1,10 @@
-import type { CheckedRoute, ModelConfig } from '../../shared/models/model-route.ts';
+import { type CheckedRoute, isSameEndpoint, type ModelConfig } from '../../shared/models/model-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
 import { managedDefaultSelectionProof, proveManagedModelLibraryRoute, rawRelayEnv } from '../cloud/index.ts';
 import { getModelConfig, setModelConfig } from '../engine-files/index.ts';
 import { planGatewaySpawnIdentityChange } from '../gateway/index.ts';
 import {
+  keepDefaultsKey,
   readContextWindowModels,
   readModels,
   resolveLibraryContextEntry,
@@ -25,7 +26,8 @@ export function planModelChange(asked: CheckedRoute, profile: string) {
 }
 
 /** Saves the route. Nothing of the model before it stays: neither its vision flag, nor its proof, nor its window. */
-export function writeTarget(target: ModelConfig, profile: string): void {
+export function writeTarget(target: ModelConfig, profile: string, profiles: readonly string[]): void {
+  if (!isSameEndpoint(getModelConfig(profile).baseUrl, target.baseUrl)) keepDefaultsKey(profile, profiles);
   const { apiMode = null, supportsVision = null, managedDefaultProof = null } = target;
   const models = readContextWindowModels(profile);
   const library = { models, selected: resolveLibraryContextEntry(target, models) };
