@@ -60,7 +60,7 @@ export const errorsEn = {
   accountSignedOut:
     'The account of this workspace is signed out, so this message was not sent. Sign in, then send it again.',
   keyConflict:
-    'This model’s key conflicts with the credit of your account. Edit the model under Management → Models and save its key again.',
+    'This model’s key conflicts with the credit of your account. Edit the model under Management → Providers → Models, and save its key again.',
   payloadTooLarge:
     'The request was too large to send. This is not the limit of the context; the usage shown may still be that of the last request that went through. Use smaller images, or read long tool output in parts, and retry. The chat is kept.',
   balanceExhausted: 'Your balance is used up, so this message got no answer. Top up to go on.',

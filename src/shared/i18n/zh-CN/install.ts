@@ -42,7 +42,7 @@ export const installZh = {
     'backend-startup-owner-changed': '数据空间在此期间发生了变化，请重试。',
     'root-locked': '数据空间已锁定，引擎保持原样。',
     cancelled: '安装已停止，未做任何更改。',
-    'engine-needed': '有智能体正在工作，引擎保持不变。',
+    'engine-needed': '有助手正在工作，引擎保持不变。',
     'backend-runtime-not-clean': '另一个 Quorvel 仍在这台电脑上运行，请先退出它再重试。',
     'backend-locker-cleanup-unverified': '有程序仍在使用引擎且无法停止。请关闭它或重启电脑后重试。',
     'not-installed': 'Quorvel 尚未安装，请先安装。',
