@@ -95,6 +95,17 @@ test('what is removed with its button hands the focus to the next row, and the l
   expect(await remove('two', [])).toBe(screen.getByRole('heading'));
 });
 
+test('where no heading is left either, as in a dialog, the part itself has the focus', async () => {
+  const part = (busy: boolean) => (
+    <section className={KEEPS_FOCUS}>{busy && <button type="button">Cancel</button>}</section>
+  );
+  const { rerender, container } = render(part(true));
+  screen.getByText('Cancel').focus();
+  rerender(part(false));
+  await act(async () => {});
+  expect(document.activeElement).toBe(container.firstChild);
+});
+
 function Picker({ kind }: { kind: string }) {
   const [open, setOpen] = useState(false);
   const given = { open, onOpenChange: setOpen, trigger: <button type="button">Model</button> };

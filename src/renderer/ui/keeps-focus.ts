@@ -2,7 +2,7 @@ import { moveFocus } from './focus.ts';
 
 /**
  * The class of a part of a page whose controls may go while they have the focus: the nearest row or heading gets it, or
- * the page's heading when nothing is left.
+ * the page's heading when nothing is left, and in a dialog the part itself.
  */
 export const KEEPS_FOCUS = 'keeps-focus';
 
@@ -10,7 +10,7 @@ export const KEEPS_FOCUS = 'keeps-focus';
 const PLACES = '.row, h1, h2, h3';
 
 /** Noted beforehand, since a control that has gone has no neighbours. */
-let held: { control: HTMLElement; region: Element; neighbours: HTMLElement[] } | undefined;
+let held: { control: HTMLElement; region: HTMLElement; neighbours: HTMLElement[] } | undefined;
 
 const changes = new MutationObserver(() => {
   if (!held) return;
@@ -18,14 +18,19 @@ const changes = new MutationObserver(() => {
   if (!region.isConnected) return release();
   const active = document.activeElement;
   if (active !== control && !active?.contains(region)) return;
-  if (!control.isConnected)
-    settleOn(neighbours.find((place) => place.isConnected) ?? region.closest('.sheet')?.querySelector('h1'));
-  else if (control.matches(':disabled')) settleOn(control.closest('.row, .disclosure'));
+  if (control.isConnected) {
+    if (control.matches(':disabled')) settleOn(control.closest('.row, .disclosure'));
+    return;
+  }
+  const left = neighbours.find((place) => place.isConnected) ?? region.closest('.sheet')?.querySelector('h1');
+  if (left) return settleOn(left);
+  region.tabIndex = -1;
+  region.focus({ preventScroll: true, focusVisible: false }); // a ring around a whole part would only puzzle
 });
 
 addEventListener('focusin', ({ target: control }) => {
   if (!(control instanceof HTMLElement)) return;
-  const region = control.closest(`.${KEEPS_FOCUS}`);
+  const region = control.closest<HTMLElement>(`.${KEEPS_FOCUS}`);
   // Dialogs and menus only borrow the focus.
   if (!region && control.closest('.dialog, [role="menu"]')) return;
   release();

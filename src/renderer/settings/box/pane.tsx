@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BoxStatus, BoxWithdrawal } from '../../../shared/boxes/status.ts';
-import { Banner, Button, classes, Empty, Tabs } from '../../ui/index.ts';
+import { Banner, Button, classes, Empty, KEEPS_FOCUS, Tabs } from '../../ui/index.ts';
 import { useSettings } from '../settings-data.ts';
 import { ConnectionTab } from './connection-tab.tsx';
 import { ModelsTab, ToolsTab, UsageTab } from './content-tabs.tsx';
@@ -92,7 +92,7 @@ function ActivePane({ box }: { box: Box }) {
     </>
   );
   return (
-    <section ref={pane} className="box-pane stack" aria-label={say('title')}>
+    <section ref={pane} className={classes('box-pane stack', KEEPS_FOCUS)} aria-label={say('title')}>
       <section className="ends" aria-label={say('summary')}>
         <span className="fill">
           <strong>
