@@ -21,7 +21,7 @@ export async function requireInstalledOrgGatewayCapability(python: string, check
       ...HIDDEN_SUBPROCESS_OPTIONS,
       cwd: checkout,
       env: Object.fromEntries(kept.map((name) => [name, process.env[name]])),
-      timeout: 5000,
+      timeout: 30_000, // a slow computer reads the interpreter first
       killSignal: 'SIGKILL',
     });
   } catch (cause) {

@@ -23,7 +23,8 @@ import {
 } from './settings.ts';
 import { setupKavrin } from './setup.ts';
 
-const READY_MS = 45_000;
+/** Only a program that hangs takes so long. A slow computer reads all of the office at its first start. */
+const READY_MS = 180_000;
 const POLL_MS = 1000;
 const LISTENS_POLL_MS = 200;
 

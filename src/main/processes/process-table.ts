@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
+import { PROBE_MS } from './run-probe.ts';
 
 export interface ProcessRow {
   pid: number;
@@ -45,7 +46,7 @@ export function parseProcStat(stat: string): ProcessRow | undefined {
 }
 
 function listFromPs(): Promise<ProcessRow[] | null> {
-  const options = { env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' }, timeout: 2000, maxBuffer: 16 << 20 };
+  const options = { env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' }, timeout: PROBE_MS, maxBuffer: 16 << 20 };
   return new Promise((resolve) => {
     execFile('ps', ['-ax', '-o', 'pid=,ppid=,lstart='], options, (error, output) => {
       const rows = error ? [] : parsePsOutput(output);
