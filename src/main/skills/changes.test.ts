@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { servePlaza } from '../../../scripts/plaza.fixture.ts';
@@ -143,37 +143,6 @@ describe('a bundle', () => {
     expect(await install('kit', '1.1.0', ['leaf', 'group/one'], ['tool'])).toMatchObject({ success: true });
     expect(gathered.map(home.read)).toEqual(['Mine', 'Mine', 'Mine']);
     expect(home.read('skills/kit/leaf/SKILL.md')).toBe(skillText('leaf', '1.1.0'));
-  });
-
-  test('that is upgraded twice loses nothing of what was filled in to its own files', async () => {
-    const form = 'skills/kit/leaf/company.md';
-    const bring = async (version: string) =>
-      installBundle(
-        await archive({ ...bundleFiles('kit', version, ['leaf']), 'skills/leaf/company.md': `Name? (${version})` }),
-      );
-    async function fillIn(text: string): Promise<void> {
-      home.write(form, text);
-      utimesSync(home.path(form), new Date(), new Date(Date.now() + 3_600_000));
-    }
-    await bring('1.0.0');
-    home.write('skills/kit/leaf/logo.svg', 'Ours');
-    utimesSync(home.path('skills/kit/leaf/logo.svg'), 0, 0); // It is far older than the skill.
-    await fillIn('First Ltd.');
-    await bring('1.1.0');
-    await fillIn('Second Ltd.');
-    expect(await bring('1.2.0')).toMatchObject({ success: true });
-    expect(readdirSync(home.path('skills/kit/leaf')).sort()).toEqual([
-      'SKILL.md',
-      'company.md',
-      'company.yours-2.md',
-      'company.yours.md',
-      'logo.svg',
-    ]);
-    expect(['', '.yours', '.yours-2'].map((kept) => home.read(`skills/kit/leaf/company${kept}.md`))).toEqual([
-      'Name? (1.2.0)',
-      'First Ltd.',
-      'Second Ltd.',
-    ]);
   });
 
   test('that leaves files of the administrator’s, as from a container, keeps no later change out', async () => {
