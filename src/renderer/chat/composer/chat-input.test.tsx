@@ -273,6 +273,16 @@ test.each([
   },
 );
 
+test('a double click takes away one file, not the next one, too', async () => {
+  const { draftBinding } = open();
+  const attachments = ['a', 'b', 'c'].map((id) => ({ ...picture, id, name: `${id}.png` }));
+  act(() => void draftBinding.update({ attachments }, draftBinding.read()?.revision ?? 0));
+  const [first] = screen.getAllByRole('button', { name: /^Remove / });
+  await userEvent.click(first as HTMLElement);
+  await userEvent.click(screen.getAllByRole('button', { name: /^Remove / })[0] as HTMLElement);
+  expect(draftBinding.read()?.attachments.map(({ id }) => id)).toEqual(['b', 'c']);
+});
+
 test('the arrows bring back what was sent, but never over the user’s own words', () => {
   const { field, type, draftBinding } = open({ sentBefore: () => ['stored'] });
   const press = (key: string) => fireEvent.keyDown(field, { key }) || field.value;

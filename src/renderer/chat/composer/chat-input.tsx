@@ -161,9 +161,12 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
         {props.voice?.bar}
         {hasFiles && (
           <div className="files">
-            {attachments.map((file) => (
-              <AttachmentChip key={file.id} attachment={file} onRemove={thenType(() => remove(file.id))} />
-            ))}
+            {/* The next one comes to the place of one that was removed. */}
+            <ChangeGuard of={attachments.length}>
+              {attachments.map((file) => (
+                <AttachmentChip key={file.id} attachment={file} onRemove={thenType(() => remove(file.id))} />
+              ))}
+            </ChangeGuard>
             {intake.isReading && (
               <span className="chip">
                 <Spinner label={t('common.loading')} />

@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n/index.ts';
-import { Button, Icon, IconButton, Spinner } from '../../ui/index.ts';
+import { Button, ChangeGuard, Icon, IconButton, Spinner } from '../../ui/index.ts';
 import { type QueueView, queuedText } from '../requests/index.ts';
 
 interface QueuedMessagesProps {
@@ -26,7 +26,10 @@ export function QueuedMessages({ queue, blocked, resumeDisabled, onRemove, onRes
               <span className="fill cut" data-tip={text}>
                 {text || t('chat.queuedAttachment', { count: entry.attachments.length })}
               </span>
-              <IconButton icon="close" label={t('chat.queuedCancel')} onClick={() => onRemove(index)} />
+              {/* The message above comes to the place of one that was removed. */}
+              <ChangeGuard of={queue.entries.length}>
+                <IconButton icon="close" label={t('chat.queuedCancel')} onClick={() => onRemove(index)} />
+              </ChangeGuard>
             </li>
           );
         })}
