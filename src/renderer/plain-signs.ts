@@ -7,3 +7,7 @@ export const spelledOut = (text: string): string =>
 
 /** Of a key or an address: pages and messengers put such signs into what is copied from them. */
 export const withoutUnseen = (text: string): string => text.replace(UNSEEN, '');
+
+/** The address of a machine as it was meant: Chinese input methods write "：" and "。" in it. */
+export const plainAddress = (typed: string): string =>
+  withoutUnseen(typed).normalize('NFKC').replaceAll('。', '.').trim();

@@ -1,4 +1,5 @@
 import type { SshSettings } from '../../shared/engine/connection.ts';
+import { plainAddress } from '../plain-signs.ts';
 
 /** As typed. */
 export type SshForm = Record<'host' | 'port' | 'username' | 'keyPath' | 'remotePort', string>;
@@ -20,11 +21,12 @@ export function readSshForm(
 ): { settings: SshSettings; errors?: never } | { settings?: never; errors: SshErrors } {
   const errors: SshErrors = {};
   function required(name: 'host' | 'username'): string {
-    if (!form[name].trim()) errors[name] = 'settings.sshErrorRequiredSimple';
-    return form[name].trim();
+    const typed = plainAddress(form[name]);
+    if (!typed) errors[name] = 'settings.sshErrorRequiredSimple';
+    return typed;
   }
   function port(name: 'port' | 'remotePort'): number {
-    const typed = form[name].normalize('NFKC').trim() || String(USUAL[name]); // also wide digits
+    const typed = plainAddress(form[name]) || String(USUAL[name]);
     if (!/^\d+$/.test(typed) || Number(typed) < 1 || Number(typed) > 65535) errors[name] = 'settingsPanes.badPort';
     return Number(typed);
   }

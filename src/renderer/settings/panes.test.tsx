@@ -147,10 +147,10 @@ test('"Local" is not switched to once something else was chosen, however late th
   expect(screen.getByRole('radio', { name: 'SSH Tunnel' }).getAttribute('aria-checked')).toBe('true');
 });
 
-test('an SSH engine is checked, tested, stored and tunnelled to, in that order', async () => {
+test('an SSH engine is checked, tested, stored and tunnelled to, in that order, however its address was typed', async () => {
   const { asked, calls } = await open('connection', { testSshConnection: () => true, startSshTunnel: () => false });
   await press('SSH Tunnel', 'radio');
-  await userEvent.type(screen.getByLabelText('SSH Host'), 'atlas{Enter}');
+  await userEvent.type(screen.getByLabelText('SSH Host'), '１0。0．0.7\u200b{Enter}');
   expect(document.activeElement).toBe(screen.getByLabelText('Username'));
   await userEvent.keyboard('ada{Enter}');
   expect(asked.mock.calls.map(([name]) => name).filter((name) => name.includes('Ssh'))).toEqual([
@@ -158,7 +158,7 @@ test('an SSH engine is checked, tested, stored and tunnelled to, in that order',
     'setSshConfig',
     'startSshTunnel',
   ]);
-  expect(calls('setSshConfig')).toEqual([['atlas', 22, 'ada', '', 8642, 18642]]);
+  expect(calls('setSshConfig')).toEqual([['10.0.0.7', 22, 'ada', '', 8642, 18642]]);
   expect(screen.getByRole('alert').textContent).toContain('tunnel did not start');
 });
 

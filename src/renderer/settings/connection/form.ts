@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/engine/connection.ts';
 import { isSameEngineAddress, normaliseRemoteUrl } from '../../../shared/engine/remote-url.ts';
 import { EMPTY_SSH_FORM, readSshForm, type SshErrors, type SshForm, sshFormOf } from '../../connection/index.ts';
+import { plainAddress } from '../../plain-signs.ts';
 
 export interface ConnectionForm {
   mode: ConnectionMode;
@@ -53,7 +54,7 @@ export function readForm(
     const { settings, errors } = readSshForm(form.ssh, stored?.ssh.localPort);
     return settings ? { target: { mode, ssh: settings, transport: transports.ssh } } : { errors };
   }
-  const url = form.url.trim();
+  const url = plainAddress(form.url);
   if (!normaliseRemoteUrl(url))
     return { errors: { url: url ? 'settingsPanes.badUrl' : 'settings.remoteErrorRequiredSimple' } };
   // What is tested is what will be stored: where no dots stand, that is no key.

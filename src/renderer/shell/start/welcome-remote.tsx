@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
+import { plainAddress } from '../../plain-signs.ts';
 import { dismissToast, Field, Input, SecretInput, toast } from '../../ui/index.ts';
 import { ConnectForm } from './connect-form.tsx';
 
@@ -43,7 +44,7 @@ export function useRemoteAttempt(onConnected: () => void) {
   }
 
   async function handleConnectRemote(): Promise<void> {
-    const url = attempt.url.trim();
+    const url = plainAddress(attempt.url);
     if (!url) return change({ urlError: t('settings.remoteErrorUrl'), error: undefined });
     change({ testing: true, urlError: undefined, error: undefined });
     const error = await connect(url, attempt.key.trim()).catch(() => t('settings.remoteErrorFailed'));
