@@ -20,10 +20,10 @@ import {
 } from '../transcript/index.ts';
 import { type Transcript, useTranscript } from '../transport/index.ts';
 import { ChatEmptyState } from './empty-state.tsx';
-import { useMessengerNews } from './messenger-news.ts';
 import { useModelControls } from './model-controls.tsx';
 import { NoModelNotice } from './no-model-notice.tsx';
 import { QueuedMessages } from './queued-messages.tsx';
+import { useUnheardNews } from './unheard-news.ts';
 import { UnheardNotice } from './unheard-notice.tsx';
 import { type ChatPageProps, useChatPage } from './use-chat-page.ts';
 import { useChatVoice } from './use-chat-voice.ts';
@@ -118,7 +118,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
     if (active) void catchUp();
   }, [active, catchUp]);
   const conversationAt = { sessionId: state.sessionId, profile: props.profile, mode, catchUp };
-  useMessengerNews(conversationAt, props.messenger !== undefined && inSight && work === 'none');
+  const isUnheard = connected && mode !== 'local' && transport.enabled && !transport.activityKnown;
+  const newsFrom = props.messenger !== undefined ? 'messenger' : isUnheard ? 'engine' : undefined;
+  useUnheardNews(conversationAt, inSight && work === 'none' ? newsFrom : undefined);
 
   if (backgroundClosed) return null;
   // With models at hand, the line in the composer already says that none is chosen.

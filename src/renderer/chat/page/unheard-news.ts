@@ -2,9 +2,10 @@ import { useRef } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { usePolling } from '../../use-polling.ts';
 
-const LOOK_EVERY_MS = 5000;
+/** A messenger's contact may be answered at any moment. An engine seldom begins by itself. */
+const LOOK_EVERY_MS = { messenger: 5000, engine: 60_000 };
 
-interface MessengerConversation {
+interface Conversation {
   sessionId: string | null;
   profile: string | undefined;
   mode: ConnectionMode | undefined;
@@ -12,10 +13,14 @@ interface MessengerConversation {
 }
 
 /**
- * Follows a messenger's conversation while it is `inSight`: nobody tells this window what the gateway takes part in. An
- * engine elsewhere gives a conversation only whole, and so is first asked how many messages it has.
+ * Follows a conversation of which nobody tells this window: a messenger's, in which the gateway takes part, or one with
+ * an engine elsewhere, whose line was lost after the last answer. That engine gives a conversation only whole, and so is
+ * first asked how many messages it has.
  */
-export function useMessengerNews({ sessionId, profile, mode, catchUp }: MessengerConversation, inSight: boolean): void {
+export function useUnheardNews(
+  { sessionId, profile, mode, catchUp }: Conversation,
+  from: keyof typeof LOOK_EVERY_MS | undefined,
+): void {
   const read = useRef<string>(undefined);
   async function look(): Promise<void> {
     if (mode === 'local' || !sessionId) return void (await catchUp(true));
@@ -24,5 +29,5 @@ export function useMessengerNews({ sessionId, profile, mode, catchUp }: Messenge
     if (present === read.current) return;
     if (await catchUp(true)) read.current = present;
   }
-  usePolling(look, LOOK_EVERY_MS, inSight);
+  usePolling(look, LOOK_EVERY_MS[from ?? 'engine'], from !== undefined);
 }
