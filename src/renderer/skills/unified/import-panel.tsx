@@ -12,7 +12,11 @@ interface ImportPanelProps {
 export function ImportPanel({ disabled, importing, error, onPath }: ImportPanelProps) {
   const { t } = useI18n();
   const picker = (kind: 'directory' | 'file', label: string) => (
-    <Button size="small" disabled={disabled} onClick={() => onPath(window.ostrelAPI.pickLocalSkill(kind))}>
+    <Button
+      size="small"
+      aria-disabled={disabled} // not `disabled`, which would take the focus away
+      onClick={() => disabled || onPath(window.ostrelAPI.pickLocalSkill(kind))}
+    >
       {label}
     </Button>
   );
