@@ -3,7 +3,7 @@ import type { ApprovedContact, PairingRequest } from '../../shared/messaging/rec
 import { whileBusy } from '../../shared/while-busy.ts';
 import { useI18n } from '../i18n/index.ts';
 import { refusalOf } from '../refusal.ts';
-import { Banner, Button, Dialog, Field, Form, Input } from '../ui/index.ts';
+import { Banner, Button, Dialog, Field, Form, Input, KEEPS_FOCUS } from '../ui/index.ts';
 import { useLatest } from '../use-latest.ts';
 import { usePolling } from '../use-polling.ts';
 import { endDelivery } from './end-delivery.ts';
@@ -121,7 +121,7 @@ export function PairingApprovalModal({
           </div>
         ))}
       </section>
-      <section>
+      <section className={KEEPS_FOCUS}>
         {heading(t('gateway.pairing.approvedTitle'), t('gateway.pairing.approvedEmpty'), approved)}
         {approved?.map((contact) => (
           <div key={contact.user_id} className="row still">
