@@ -8,6 +8,7 @@ import { raise } from '../../window-events.ts';
 import { signedOutText, startRefusalText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
 import { lost } from './conversation.ts';
+import { joinsNetwork } from './far-line.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
 import {
   DashboardReachableError,
@@ -115,6 +116,10 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
           ? await asItIs()
           : await window.ostrelAPI.startDashboard(profile, modelOverride(tab), tab.conversation.storedId ?? undefined);
       if (isWaiting) tab.options.setToolProgress(null);
+      if (status.errorCode === 'unreachable' && (await joinsNetwork())) {
+        assertWanted(begun);
+        continue;
+      }
       if (status.error !== SERVER_AT_WORK) return { status, servesRoute: true };
       const present = isSending() ? undefined : await asItIs();
       if (present?.running) return { status: present, servesRoute: false };

@@ -1091,6 +1091,19 @@ test.each([
   expect([engine.asked('session.resume').length, engine.asked('prompt.submit').length]).toEqual([resumed, 2]);
 });
 
+test('a message of somebody who has just woken the computer leaves once that has joined its network', async () => {
+  const chat = openPage({ connectionMode: 'remote' });
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  onTestFinished(() => onLine.mockRestore());
+  main.startDashboard.mockResolvedValueOnce({ running: false, errorCode: 'unreachable' } as never);
+  const sent = chat.send('Hi');
+  await expect.poll(() => onLine.mock.calls.length).toBeGreaterThan(0);
+  expect(engine.asked('prompt.submit')).toHaveLength(0);
+  window.dispatchEvent(new Event('online'));
+  await sent;
+  expect(engine.asked('prompt.submit')).toHaveLength(1);
+});
+
 test('whoever asks for news hears when the store couldn’t be read', async () => {
   const chat = openPage({ connectionMode: 'remote' });
   await chat.send('Hi');
