@@ -149,7 +149,8 @@ export const settingsBoxZh = {
   disconnectYes: '确认断开',
   disconnectNo: '取消断开',
   disconnectBusy: '当前仍有任务运行，请结束后再断开。',
-  disconnectRefused: '断开未完成，请稍后重试。如果仍然不行，可能是某个档案的 config.yaml 已损坏或只读。',
+  disconnectRefused:
+    '断开未完成，请稍后重试；当前页面不会标记为已断开。如果仍然不行，可能是某个档案的 config.yaml 已损坏或只读。',
   disconnectFailed: '断开未完成，请稍后重试。',
   state: {
     configured: '已配好',
