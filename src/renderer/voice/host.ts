@@ -14,7 +14,7 @@ export interface VoiceHost {
   /** Tells of every change of `chat()`. */
   subscribe(listener: () => void): () => void;
   /** Sends what was said as an ordinary message; nothing when the chat takes none now. */
-  submitSpoken(text: string): Promise<void> | undefined;
+  submitSpoken(text: string, saidAt: number): Promise<void> | undefined;
   /** Takes a call's task as a turn. A returned text says why not. */
   submitVoice(text: string, turn: ChatTurn): string | undefined;
   /** Ends with the running turn, or when that can't be ended. */

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import { mayTakeFocusLater, toast } from '../../ui/index.ts';
+import { mayTakeFocusLater, SETTLING_MS, toast } from '../../ui/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { AnswerOutcome, AskedSecret, DashboardChatTransport, LegacyRoad } from '../transport/index.ts';
@@ -8,11 +8,15 @@ interface AnswerDeps {
   composer(): ComposerHandle | null;
   transport(): Pick<DashboardChatTransport, 'answerQuestion' | 'answerSecret' | 'view'>;
   legacy: LegacyRoad;
+  /** Something stands in the text field. */
+  isTyping(): boolean;
 }
 
 /** The user's answers to the agent's questions. Each goes by the road that holds its question, and never as a message. */
-export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
+export function createAnswers({ composer, transport, legacy, isTyping }: AnswerDeps) {
   const waitingQuestion = (): string | null => legacy.view.get().questions[0] ?? transport().view().question;
+  /** The question in sight, and what was going on as it came. */
+  let shown: { question: string | null; since: number; wasTyping: boolean } | undefined;
 
   async function answer(requestId: string, text: string): Promise<AnswerOutcome | 'failed'> {
     try {
@@ -54,9 +58,21 @@ export function createAnswers({ composer, transport, legacy }: AnswerDeps) {
   const refuseSecret = (request: AskedSecret) => orFalse(giveSecret(request, ''));
 
   return {
-    waitingQuestion,
     enterSecret,
     refuseSecret,
+
+    /** After every drawing. */
+    look(): void {
+      const question = waitingQuestion();
+      if (question !== shown?.question) shown = { question, since: performance.now(), wasTyping: isTyping() };
+    },
+
+    /** Whether what the user sends now, or began to say then, is for the agent's question: not if it was there before that. */
+    isAsked(saidAt?: number): boolean {
+      const question = waitingQuestion();
+      if (question === null || question !== shown?.question) return false;
+      return (saidAt === undefined && !shown.wasTyping) || (saidAt ?? performance.now()) - shown.since >= SETTLING_MS;
+    },
 
     /** A typed "/approve" or "/deny" does what the card's buttons do. False: it isn't meant for a password or key. */
     async decideOnSecret(decision: 'approve' | 'deny'): Promise<boolean> {

@@ -3,7 +3,7 @@ import { toast } from '../../ui/index.ts';
 import { all, onWindowEvent } from '../../window-events.ts';
 import { type CommandHost, createCatalogSource, createCommands } from '../commands/index.ts';
 import type { ComposerHandle } from '../composer/index.ts';
-import { putInFrontOfLeft } from '../drafts/index.ts';
+import { type DraftBinding, hasContent, putInFrontOfLeft } from '../drafts/index.ts';
 import { assertModelHealthAvailable, ContinuousChatBusyError, relayTokenExchange } from '../failures/index.ts';
 import { lastQuestion, type Outbox } from '../outbox/index.ts';
 import { createSight } from '../questions/index.ts';
@@ -55,6 +55,7 @@ interface PageInit {
   runId: string;
   outbox: Outbox;
   activity: ChatRunActivity;
+  draftBinding: DraftBinding;
   initialMessages?: readonly ChatMessage[];
   initialSessionId: string | null;
   earlierMessages?: StoredRows['earlier'];
@@ -116,7 +117,12 @@ export function createPage(init: PageInit) {
     giveBack,
   });
   const sight = createSight();
-  const answers = createAnswers({ composer: () => composer.current, transport, legacy });
+  const answers = createAnswers({
+    composer: () => composer.current,
+    transport,
+    legacy,
+    isTyping: () => hasContent(init.draftBinding.read()),
+  });
 
   const actions = createChatActions({
     runId,
@@ -186,7 +192,7 @@ export function createPage(init: PageInit) {
   const submissions = createSubmissions({
     queue,
     activity,
-    page() {
+    page(saidAt) {
       const { queueParked } = transport().view();
       return {
         loading: store.get().loading,
@@ -194,7 +200,7 @@ export function createPage(init: PageInit) {
         paused: around?.backendUpdating === true,
         inTurn: isInTurn(work()),
         parked: queueParked,
-        asked: answers.waitingQuestion() !== null,
+        asked: answers.isAsked(saidAt),
         turn: turnUnderWay(),
         takesAsides: transport().enabled,
       };
@@ -363,6 +369,7 @@ export function createPage(init: PageInit) {
     update(next: Surroundings): void {
       around = next;
       if (next.connected) connected.resolve();
+      answers.look();
     },
 
     /** A stop for the running turn, for a tab that closes; nothing when other work would go on. */

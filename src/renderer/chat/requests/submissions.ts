@@ -25,7 +25,8 @@ export interface SendOptions {
 interface SubmissionDeps {
   queue: RequestQueue;
   activity: ChatRunActivity;
-  page(): {
+  /** As of now. `saidAt` is when words were begun that come only now, as they were spoken. */
+  page(saidAt?: number): {
     /** A turn of this tab is running. */
     loading: boolean;
     outage: boolean;
@@ -158,16 +159,16 @@ export function createSubmissions(deps: SubmissionDeps) {
   }
 
   /** Takes what was said hands-free: a message, never a command. Nothing when the chat takes none now. */
-  function submitSpoken(text: string): Promise<void> | undefined {
+  function submitSpoken(text: string, saidAt: number): Promise<void> | undefined {
     const { outage, paused } = page();
     if (paused || outage || activity.closing) return undefined;
     onSubmit();
-    return sendSpoken(text);
+    return sendSpoken(text, saidAt);
   }
 
-  async function sendSpoken(text: string): Promise<void> {
+  async function sendSpoken(text: string, saidAt: number): Promise<void> {
     const request = queue.make(text);
-    if (page().asked && (await isAnswer(request))) return;
+    if (page(saidAt).asked && (await isAnswer(request))) return;
     if (page().inTurn || isWaiting() || queue.view().dispatching) queue.enqueue(request);
     else await sendOwned(request);
   }

@@ -6,7 +6,7 @@ type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking';
 
 interface VoiceConversationDeps {
   /** Gives the agent's reply, if one came. */
-  send(text: string): Promise<string | null>;
+  send(text: string, saidAt: number): Promise<string | null>;
   speak(text: string): Promise<unknown>;
   stopSpeaking(): void;
   onStopPhrase(): void;
@@ -40,12 +40,12 @@ export function createVoiceConversation({ send, speak, stopSpeaking, onStopPhras
     stop: () => void (state.get() !== 'idle' && supersede('idle')),
     notifyBargeIn: () => void (state.get() === 'speaking' && supersede('listening')),
 
-    async submitUtterance(said: string): Promise<void> {
+    async submitUtterance(said: string, saidAt: number): Promise<void> {
       const text = said.trim();
       if (state.get() === 'idle' || !text) return;
       if (isVoiceStopCommand(text)) return onStopPhrase();
       const isCurrent = supersede('thinking');
-      const reply = await send(text);
+      const reply = await send(text, saidAt);
       if (!isCurrent()) return;
       if (reply) await speakReply(reply);
       else state.set('listening');

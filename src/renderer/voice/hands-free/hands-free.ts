@@ -38,9 +38,9 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   const turn = createVoiceTurn(() => host().chat(), conversation.speakReply);
 
   /** What can't be sent goes into the draft; whoever types elsewhere goes on there. */
-  async function send(text: string): Promise<string | null> {
+  async function send(text: string, saidAt: number): Promise<string | null> {
     const { refusal, submitSpoken, draft } = host();
-    const sent = refusal === undefined ? submitSpoken(text) : undefined;
+    const sent = refusal === undefined ? submitSpoken(text, saidAt) : undefined;
     onError(sent ? '' : say('local.keptInDraft', { reason: refusal ?? say('local.sendFailed') }));
     if (!sent) {
       captureDraft(draft)(text);
@@ -67,14 +67,17 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
     const report = (failure: unknown) => void (isOurs() && onError(recognitionFailureText(failure)));
     /** Settles once what is being said has been sent, or stands in the draft. */
     let heard: PromiseWithResolvers<void> | undefined;
+    /** When the last utterance began. */
+    let saidAt = 0;
     // Two lines, so that utterances and batches keep the order in which they were spoken.
     let converting = Promise.resolve();
     let recognising = Promise.resolve();
     const batches = createSegmentCoalescer<VoicePayload>((batch) => {
       const own = heard;
+      const begun = saidAt;
       heard = undefined;
       recognising = recognising
-        .then(() => recognise(batch, isCurrent, isOurs))
+        .then(() => recognise(batch, begun, isCurrent, isOurs))
         .catch(report)
         .then(own?.resolve);
     });
@@ -82,6 +85,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
       isPlaying: isVoicePlaybackActive,
       onSpeech() {
         raise('voice:heard');
+        saidAt = performance.now();
         if (!heard) {
           heard = Promise.withResolvers();
           host().holdPage(heard.promise);
@@ -114,7 +118,12 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
   }
 
   /** Those in WAV are heard as one, which lets the recogniser see across the pauses. */
-  async function recognise(batch: VoicePayload[], isCurrent: () => boolean, isOurs: () => boolean): Promise<void> {
+  async function recognise(
+    batch: VoicePayload[],
+    saidAt: number,
+    isCurrent: () => boolean,
+    isOurs: () => boolean,
+  ): Promise<void> {
     const { wav = [], other = [] } = Object.groupBy(batch, ({ mimeType }) =>
       mimeType === 'audio/wav' ? 'wav' : 'other',
     );
@@ -124,7 +133,7 @@ export function createHandsFree(host: () => VoiceHost, onError: (text: string) =
       if (isOurs()) texts.push(await transcribeVoicePayload(payload, host().account.profile));
     }
     const text = joinTranscript(texts);
-    if (isCurrent()) void conversation.submitUtterance(text);
+    if (isCurrent()) void conversation.submitUtterance(text, saidAt);
     else if (isOurs() && text && !isVoiceStopCommand(text)) captureDraft(host().draft)(text); // nobody waits for a reply
   }
 
