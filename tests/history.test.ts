@@ -104,6 +104,10 @@ test('a pin, a name and a project outlive a compression, newer conversations and
   await page.keyboard.press('Control+k');
   await page.getByRole('searchbox').fill('roses');
   await page.locator('.history .result', { hasText: '项目 · beds' }).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.locator('.history .result :focus').waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.locator('[type=search]:focus').waitFor();
   await page.keyboard.press('Control+k');
   await page.keyboard.type('rose'); // in the place of the last search
   expect(await page.getByRole('searchbox').inputValue()).toBe('rose');

@@ -120,6 +120,13 @@ function Content({
     else if (isSearching(state) && !selection) first?.click();
   }
 
+  function walk(event: KeyboardEvent<HTMLElement>) {
+    const isFirst = document.activeElement === found.current?.querySelector(ROWS);
+    if (event.key !== 'ArrowUp' || !isFirst) return walkWithArrows(event, ROWS);
+    event.preventDefault();
+    moveFocus(field.current);
+  }
+
   return (
     <>
       <span id={`${HISTORY_DIALOG_ID}-name`} hidden>
@@ -160,7 +167,7 @@ function Content({
         {selection && <SelectionBar history={history} state={state} />}
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys only move between the rows inside. */}
-      <div ref={found} className="found" onKeyDown={(event) => walkWithArrows(event, ROWS)}>
+      <div ref={found} className="found" onKeyDown={walk}>
         <Found history={history} state={state} projects={projects} currentSessionId={currentSessionId} onOpen={open} />
       </div>
       <SessionOverlay management={management} origin="history" />
