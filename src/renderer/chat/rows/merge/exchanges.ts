@@ -31,9 +31,14 @@ export function exchangesOf(rows: readonly ChatMessage[]): Exchange[] {
 
 const turnOf = (row: ChatMessage) => ('turnId' in row ? row.turnId : undefined);
 
-/** What was read from the store without its end may be answered by a turn of which this tab knows no beginning. */
-const isOpen = (exchange: Exchange): boolean =>
-  exchange.opener !== undefined && turnOf(exchange.opener) === undefined && !isAnswered(exchange);
+/**
+ * What was read from the store without its end may be answered by a turn of which this tab knows no beginning. A thought
+ * may be that turn's already.
+ */
+const isOpen = ({ opener, rest }: Exchange): boolean =>
+  opener !== undefined &&
+  turnOf(opener) === undefined &&
+  !isAnswered({ rest: rest.filter((row) => row.kind !== 'reasoning') });
 
 /** A thought doesn't say whose it is: these came before the first words of the next turn. */
 function takeThoughtsAtEnd(exchange: Exchange | undefined): ChatMessage[] {
@@ -76,16 +81,18 @@ export function alignExchanges(live: readonly Exchange[], stored: readonly Excha
 interface Traits {
   /** Unknown of a turn that the engine began by itself. */
   asked: string | undefined;
-  engineOwn: boolean;
+  /** All that came in such a turn: its answers are often the same. */
+  byItself: string | undefined;
   answer: string | undefined;
   failed: boolean;
 }
 
 function traitsOf({ opener, engineTurn, rest }: Exchange): Traits {
   const answer = rest.findLast(isAnswer);
+  const isEngineOwn = opener ? isCause(opener) : engineTurn !== undefined;
   return {
     asked: opener && reconciliationKey(opener),
-    engineOwn: opener ? isCause(opener) : engineTurn !== undefined,
+    byItself: isEngineOwn ? rest.map(reconciliationKey).join('\n') : undefined,
     answer: answer && reconciliationKey(answer),
     failed: rest.some(isAssistantError),
   };
@@ -98,10 +105,11 @@ const isCause = (row: ChatMessage): boolean => !isBubbleMessage(row) || row.dele
 function likeness(live: Traits, stored: Traits): number {
   if (live.asked === undefined) {
     const isHeard = live.answer === undefined ? stored.answer === undefined : stored.answer?.startsWith(live.answer);
-    return live.engineOwn && stored.engineOwn && isHeard ? 1 : 0;
+    if (live.byItself === undefined || stored.byItself === undefined || !isHeard) return 0;
+    return 1 + Number(live.byItself === stored.byItself);
   }
   if (live.asked !== stored.asked) return 0;
-  return 2 + Number(live.answer === stored.answer) + Number(live.failed === stored.failed);
+  return 4 + 2 * Number(live.answer === stored.answer) + 2 * Number(live.failed === stored.failed);
 }
 
 function bestAlignment(live: readonly Traits[], storedExchanges: readonly Exchange[]): (number | undefined)[] {

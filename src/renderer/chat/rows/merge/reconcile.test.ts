@@ -83,6 +83,12 @@ test.each([
     'Q a | A ■ | N first | A one | N second | H why | A two | Q b | A B',
   ],
   [
+    'of such turns that answer alike, that one is known again which was heard',
+    'Q a | A ? | H why | E Done',
+    'Q a | A A | N one | H so | A Done | N two | H why | A Done',
+    'Q a | A A | N one | H so | A Done | N two | H why | A Done',
+  ],
+  [
     'a failure of the engine’s own turn stands below its notice',
     'Q a | A A | E ✗',
     'Q a | A A | N done',
@@ -135,6 +141,12 @@ test.each([
 ])('a question that was read without an answer says so until there is one: %s', (stored, merged) => {
   const again = reconcileAfterDbRefresh(rows('db', 'Q hi 0'), rows('db', stored));
   expect(again.map(short).join(' | ')).toBe(merged);
+});
+
+test('thoughts of the engine’s own turns in a conversation that was opened again stand once', () => {
+  const stored = rows('db', 'Q a | A Done | N one | H why | A Done | N two | A Done');
+  const heard = [...stored.slice(0, 2), ...rows('live', 'H why | E Done | E Done')];
+  expect(reconcileAfterDbRefresh(heard, stored).map(short)).toEqual(stored.map(short));
 });
 
 test('a failure that was read from the store stays when the store is read again', () => {
