@@ -431,6 +431,20 @@ describe('stopping and restarting', () => {
     expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
   });
 
+  test('one that hangs on its settings starts anew once they are mended', async () => {
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    nextRun();
+    gateways.wantGateway('work');
+    await expect.poll(running).toHaveLength(1);
+    const [hung] = running();
+    vi.stubEnv('OSTREL_STANDIN', '');
+    const now = performance.now.bind(performance);
+    vi.spyOn(performance, 'now').mockImplementation(() => now() + 31_000);
+    gateways.retryGateway('work');
+    await expect.poll(() => gateways.chatApiReadyProbe('work')).toBe(true);
+    expect(running()).not.toContain(hung);
+  });
+
   test.each([
     ['start', 'moved'],
     ['restart', 'moved'],

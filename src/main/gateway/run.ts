@@ -36,6 +36,7 @@ interface PrivateServerRuntime extends RuntimeSnapshot {
 
 interface GatewayStart {
   outcome: Promise<GatewayStartResult>;
+  began: number;
   /** With `givesWay` it ends for whoever wants all gateways at rest: nobody has asked for it, or waits for it any more. */
   terms: { givesWay?(): boolean };
 }

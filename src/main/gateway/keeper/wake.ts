@@ -7,6 +7,9 @@ import type { GatewayRun } from '../run.ts';
 /** Whoever holds the keeper back may be waiting for the asker in turn. */
 const RETURN_PATIENCE_MS = 60_000;
 
+/** A start that takes longer may hang on the settings of its moment. */
+const SLOW_MS = 30_000;
+
 /** For whoever has just ended a gateway, or tried to. */
 export function callKeeper(run: GatewayRun, profile: string): void {
   if (gatewayWish(profile) !== 'wanted') return;
@@ -32,7 +35,13 @@ export function wantGateway(run: GatewayRun, profile: string): void {
 
 /** For one that couldn't be started, or hangs once more: what kept it down may be mended now. */
 export function retryGateway(run: GatewayRun, profile: string): void {
-  run.duties.hurry(performance.now(), profile);
+  const now = performance.now();
+  run.duties.hurry(now, profile);
+  const start = run.gatewayStartByProfile.get(profile);
+  if (start?.terms.givesWay && now - start.began > SLOW_MS) {
+    start.terms.givesWay = () => true;
+    run.duties.add(profile, now);
+  }
   run.callKeeper();
 }
 
