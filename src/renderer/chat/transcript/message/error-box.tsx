@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { LOW_BALANCE_YUAN, useMoneyLeft } from '../../../account/index.ts';
 import { useI18n } from '../../../i18n/index.ts';
+import { useArtifactDistribution } from '../../../settings/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
 import { adviceFor, failureInWords } from '../../failures/index.ts';
 import type { BubbleMessage, ImageCountRecovery } from '../../rows/index.ts';
@@ -19,7 +20,10 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
   const { imageCountRecovery: recovery, errorAction } = msg;
   const { t } = useI18n();
   // Of an earlier run, only the words are left.
-  const isTopUpDue = errorAction?.kind === 'top-up' || msg.error === t('errors.balanceExhausted');
+  const isUsedUp = errorAction?.kind === 'top-up' || msg.error === t('errors.balanceExhausted');
+  // Without accounts it can only be the balance with the model's provider, which nobody tops up here.
+  const hasAccounts = useArtifactDistribution() !== 'offline';
+  const isTopUpDue = isUsedUp && hasAccounts;
   const moneyLeft = useMoneyLeft(isTopUpDue);
   const topUp = isTopUpDue && offersRecovery && actions.onTopUp && (
     <div className="tools">
@@ -36,8 +40,9 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
       </Banner>
     );
   }
-  const advice = adviceFor(msg.error ?? '', offersRecovery && actions.modelGivenUp);
-  const reason = failureInWords(msg.error ?? '');
+  const error = isUsedUp && !hasAccounts ? t('errors.balanceExhaustedThere') : (msg.error ?? '');
+  const advice = adviceFor(error, offersRecovery && actions.modelGivenUp);
+  const reason = failureInWords(error);
   return (
     <Banner tone="bad">
       {recovery ? (

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stubApi } from '../../../api.fixture.ts';
 import { setLocale } from '../../../i18n/index.ts';
+import { ArtifactDistributionContext } from '../../../settings/index.ts';
 import { raise } from '../../../window-events.ts';
 import type { BubbleMessage } from '../../rows/index.ts';
 import type { RowActions } from '../actions.ts';
@@ -102,6 +103,17 @@ test('a refusal for want of balance leads to the top-up, and says so no more onc
   raise('balance:refresh');
   await screen.findByText(/got no answer. Your balance is ¥50.00/);
   expect(screen.queryByText('Your balance is used up.')).toBeNull();
+});
+
+test('where there are no accounts, a used-up balance is the provider’s, and no button offers to top it up', () => {
+  const msg = answer('', { error: 'Your balance is used up.', errorAction: { kind: 'top-up' } });
+  render(
+    <ArtifactDistributionContext value="offline">
+      <MessageRow msg={msg} isLast isLoading={false} requestWaits={false} actions={{ onTopUp() {} } as never} />
+    </ArtifactDistributionContext>,
+  );
+  screen.getByText(/Your balance with the model’s provider is used up/);
+  expect(screen.queryByRole('button', { name: 'Top up' })).toBeNull();
 });
 
 test('files stand inside of the Markdown, and other machines are asked only after a click', async () => {
