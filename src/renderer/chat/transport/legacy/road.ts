@@ -33,22 +33,12 @@ import type { Rows, Transcript } from '../transcript.ts';
 import type { RunActivity, Stop } from '../types.ts';
 import { createRequests, type LegacyAsking, NOTHING_ASKED } from './requests.ts';
 
-/** The main process refuses with these before anything leaves. */
-const REFUSALS = [
-  'switch-busy',
-  'login-required',
-  'root-locked',
-  'org-runtime-policy-unavailable',
-  'Quorvel backend update in progress',
-  'model-environment-transitioning',
-  'remote-mode-folder',
-  'session-model-override-requires-dashboard',
-  'session-model-override-attachments-require-dashboard',
-  'images-require-gateway',
-];
 /** The line, or the gateway behind a proxy, went away under the request, which may have been carried out. */
 const BROKEN_OFF =
   /^API error 50[24]\b|^API request failed\b.*\b(?:ECONNRESET|EPIPE|socket hang up|(?:read|write) E[A-Z]+)\b/;
+
+/** Nobody was there to take the request. */
+const NOT_CONNECTED = /^API request failed\b.*\b(?:connect|getaddrinfo) E[A-Z]+\b/;
 
 interface LegacyRoadDeps {
   runId: string;
@@ -83,8 +73,11 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
   const view = createStore<LegacyView>({ ...NOTHING_ASKED, turn: null, activityKnown: false });
   const show = (changes: Partial<LegacyView>) => view.update((before) => withChanges(before, changes));
 
-  /** The last failed turn that an organisation was to pay for. The main process tells of it before it refuses. */
-  let orgFailure: { orgId?: string; turnId?: string } | undefined;
+  /**
+   * What the main process tells of a turn that fails on its way, before it answers the request; the organisation is the one
+   * that was to pay. Of a turn that never set out it tells nothing.
+   */
+  let failedOnWay: { turn: ChatTurn | null; orgId?: string; turnId?: string } | undefined;
 
   /** Changes the rows of the turn that is being carried; what stands beside it stays below. */
   function write(change: (rows: Rows, turn: ChatTurn) => Rows): void {
@@ -161,10 +154,10 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
 
   function fail(turn: ChatTurn, text: string, attachments: readonly ChatAttachment[], failure: unknown): void {
     const { profile, sessionId, managedRelay } = deps.chat();
-    const refused = REFUSALS.some((code) => errorMessage(failure).includes(code));
+    const refused = failedOnWay?.turn !== turn || NOT_CONNECTED.test(errorMessage(failure));
     const outcomeUnknown = BROKEN_OFF.test(errorMessage(failure));
     const error = outcomeUnknown ? t('errors.connectionLost') : refused ? unsentText(failure) : errorMessage(failure);
-    const orgId = orgFailure?.turnId === turn.turnId && orgFailure.orgId;
+    const orgId = failedOnWay?.turnId === turn.turnId && failedOnWay.orgId;
     const context = orgId ? { managedRelay: true, orgRequest: { orgId, isCurrent: () => true } } : { managedRelay };
     turn.status = 'failed';
     if (outcomeUnknown) turn.inDoubt = true;
@@ -226,7 +219,7 @@ export function createLegacyRoad(deps: LegacyRoadDeps) {
         api.onChatToolEvent(answering(takeTool)),
         api.onChatUsage(own(takeUsage)),
         api.onChatError((eventRunId, _message, detail) => {
-          if (eventRunId === runId) orgFailure = detail;
+          if (eventRunId === runId) failedOnWay = { turn: view.get().turn, ...detail };
         }),
         api.onClarifyRequest(answering(requests.take)),
       );
