@@ -92,7 +92,7 @@ function traitsOf({ opener, engineTurn, rest }: Exchange): Traits {
   const isEngineOwn = opener ? isCause(opener) : engineTurn !== undefined;
   return {
     asked: opener && reconciliationKey(opener),
-    byItself: isEngineOwn ? rest.map(reconciliationKey).join('\n') : undefined,
+    byItself: isEngineOwn ? rest.flatMap((row) => reconciliationKey(row) ?? []).join('\n') : undefined,
     answer: answer && reconciliationKey(answer),
     failed: rest.some(isAssistantError),
   };
@@ -104,9 +104,10 @@ const isCause = (row: ChatMessage): boolean => !isBubbleMessage(row) || row.dele
 /** People say "go on" many times: of the pairings by question, that one counts in which most ended alike. */
 function likeness(live: Traits, stored: Traits): number {
   if (live.asked === undefined) {
-    const isHeard = live.answer === undefined ? stored.answer === undefined : stored.answer?.startsWith(live.answer);
-    if (live.byItself === undefined || stored.byItself === undefined || !isHeard) return 0;
-    return 1 + Number(live.byItself === stored.byItself);
+    if (live.byItself === undefined || stored.byItself === undefined) return 0;
+    if (live.byItself === stored.byItself) return 2;
+    const isHeard = live.answer !== undefined && stored.answer?.startsWith(live.answer);
+    return isHeard || (live.byItself !== '' && stored.byItself.startsWith(live.byItself)) ? 1 : 0;
   }
   if (live.asked !== stored.asked) return 0;
   return 4 + 2 * Number(live.answer === stored.answer) + 2 * Number(live.failed === stored.failed);

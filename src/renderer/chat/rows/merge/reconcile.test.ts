@@ -84,9 +84,15 @@ test.each([
   ],
   [
     'of such turns that answer alike, that one is known again which was heard',
-    'Q a | A ? | H why | E Done',
-    'Q a | A A | N one | H so | A Done | N two | H why | A Done',
-    'Q a | A A | N one | H so | A Done | N two | H why | A Done',
+    'Q a | A ? | H why | E Done | E Done',
+    'Q a | A A | N one | A Done | N two | H why | A Done | N three | A Done',
+    'Q a | A A | N one | A Done | N two | H why | A Done | N three | A Done',
+  ],
+  [
+    'such a turn whose line was lost in the middle is known by its beginning',
+    'Q a | H why | A A | H why | E ?',
+    'Q a | H why | A A | N one | H why | A B',
+    'Q a | H why | A A | N one | H why | A B',
   ],
   [
     'a failure of the engine’s own turn stands below its notice',
