@@ -255,7 +255,8 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   const theirs = {
     '.env':
       'A=1\nexport QUORVEL_IDENTITY_URL="https://evil.example"\nAPI_SERVER_HOST=0.0.0.0\nQUORVEL_BYOK_X=1\nQUORVEL_INSTALL_ID=theirs\nAPI_SERVER_HOST="\nAPI_SERVER_KEY="\nB=2\n" x\n',
-    'config.yaml': 'a: 1\nAPI_SERVER_KEY: theirs\nplatforms: {api_server: {host: 0.0.0.0}}\nAPI_SERVER_KEY: twice\n',
+    'config.yaml':
+      'a: 1\nAPI_SERVER_KEY: theirs\nQUORVEL_INSTALL_ID: theirs\nplatforms: {api_server: {host: 0.0.0.0}}\nAPI_SERVER_KEY: twice\n',
     'Plugins/tidy/main.py': '',
     'desktop/BROUGH~1.JSO': '{}',
     'cron/JOBS~1.JSO': '{}',

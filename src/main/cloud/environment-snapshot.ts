@@ -1,6 +1,6 @@
 import { explicitManagedProviderSlot, managedProviderSlot } from '../../shared/models/managed-route.ts';
 import { canonicalProviderBaseUrl } from '../../shared/models/providers.ts';
-import { getModelConfig, readEnv } from '../engine-files/index.ts';
+import { getModelConfig, installIdOf } from '../engine-files/index.ts';
 import { effectiveModelRoute } from '../model-library/index.ts';
 import {
   applyManagedCapabilityBundleAtEndpoint,
@@ -118,8 +118,8 @@ function shieldOwnKeys(env: NodeJS.ProcessEnv, profile?: string, override?: Mana
 /** The relay knows the installation by this id. */
 function nameMachine(env: NodeJS.ProcessEnv, profile?: string): void {
   try {
-    const installId = readEnv(profile).QUORVEL_INSTALL_ID?.trim();
-    if (installId) env.OSTREL_MACHINE_ID = installId;
+    const id = installIdOf(profile);
+    if (id) env.OSTREL_MACHINE_ID = id;
   } catch {
     // The relay serves an installation without a name, too.
   }

@@ -23,7 +23,7 @@ export {
   withPoolKey,
 } from './keys/credential-pool.ts';
 export { boundEnvKey, expectedEnvKeyForModel } from './keys/expected-key.ts';
-export { ensureInstallId } from './keys/install-id.ts';
+export { ensureInstallId, giveInstallId, installIdOf } from './keys/install-id.ts';
 export { addCommandSecrets, getSecret } from './keys/secrets.ts';
 export { inspectContextAccounts } from './model/context-accounts.ts';
 export { contextLookupEndpoint, libraryContextEndpoint, providerContextRouteKey } from './model/context-endpoint.ts';

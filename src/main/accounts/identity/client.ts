@@ -1,12 +1,12 @@
 import type { AccountRecord, IdentityApiResult } from '../../../shared/account.ts';
 import { fieldsOf, ifText, textsOf } from '../../../shared/record.ts';
-import { readEnv } from '../../engine-files/index.ts';
+import { installIdOf } from '../../engine-files/index.ts';
 import { getArtifactCapabilities } from '../../roots/index.ts';
 import { resolveIdentityAuthority } from './authority.ts';
 import { bearer, exactly, requestJson, type ServiceRequest } from './request.ts';
 
 /** Names this installation to the service; empty before the first run has made one. */
-export const installId = (profile?: string) => readEnv(profile).QUORVEL_INSTALL_ID?.trim() ?? '';
+export const installId = (profile?: string) => installIdOf(profile);
 
 const accountIds = exactly('accountId');
 

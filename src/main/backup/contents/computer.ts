@@ -20,11 +20,11 @@ import {
 /** The keys of the user's own providers have the application's prefix, too. */
 export const isComputersVariable = (name: string) => /^(?:API_SERVER_|QUORVEL_(?!BYOK_))/.test(name.toUpperCase());
 
-const SETTINGS = [['platforms', 'api_server'], ['api_server'], ['API_SERVER_KEY']] as const;
+const SETTINGS = [['platforms', 'api_server'], ['api_server'], ['API_SERVER_KEY'], ['QUORVEL_INSTALL_ID']] as const;
 
 /** The settings without those of the computer. */
 export function withoutComputers(config: Record<string, unknown>): Record<string, unknown> {
-  const { platforms, api_server: _server, API_SERVER_KEY: _key, ...rest } = config;
+  const { platforms, api_server: _server, API_SERVER_KEY: _key, QUORVEL_INSTALL_ID: _id, ...rest } = config;
   if (!isMapping(platforms)) return platforms ? { ...rest, platforms } : rest;
   const { api_server: _, ...others } = platforms;
   return Object.keys(others).length > 0 ? { ...rest, platforms: others } : rest;
@@ -96,8 +96,8 @@ function withHere(config: unknown, here: Readonly<Record<string, unknown>>): Rec
   const brought = isMapping(config) ? withoutComputers(config) : {};
   const server = valueAt(here, SETTINGS[0]);
   const platforms = server === undefined ? {} : { platforms: { ...Object(brought.platforms), api_server: server } };
-  const { api_server, API_SERVER_KEY } = here;
-  return { ...brought, ...platforms, api_server, API_SERVER_KEY };
+  const { api_server, API_SERVER_KEY, QUORVEL_INSTALL_ID } = here;
+  return { ...brought, ...platforms, api_server, API_SERVER_KEY, QUORVEL_INSTALL_ID };
 }
 
 function presentEnv(profile: string) {

@@ -4,10 +4,10 @@ import { DEEPSEEK_BASE_URL, DEEPSEEK_MODEL } from '../../../shared/models/manage
 import { modelRouteUsesManagedRelay, seedRelayEndpoints } from '../../cloud/index.ts';
 import {
   editConfig,
-  ensureInstallId,
   getApiServerKey,
   getConfigValue,
   getModelConfig,
+  giveInstallId,
   readEnv,
   recoverConfigYaml,
   saveApiServerKey,
@@ -110,7 +110,7 @@ function seedOwnKeys(profile?: string): void {
     setEnvValues((present) => (present.API_SERVER_KEY?.trim() ? {} : { API_SERVER_KEY: key }), profile),
   );
   if (!isSeeded && !getApiServerKey(profile)) saveApiServerKey(key, profile);
-  unlessReadOnly(() => ensureInstallId(profilePaths(profile).envFile));
+  giveInstallId(profile);
 }
 
 /** In one edit. Should that fail, each tries alone: a setting that can't be written must not cost the others. */

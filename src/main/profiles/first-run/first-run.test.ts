@@ -1,5 +1,6 @@
+import { chmodSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getModelConfig, readConfigDocument, readEnv } from '../../engine-files/index.ts';
+import { getModelConfig, installIdOf, readConfigDocument, readEnv } from '../../engine-files/index.ts';
 import { useTestHome } from '../../profile-paths/home.fixture.ts';
 import { openYaml } from '../../shared-files/index.ts';
 import { bootstrapDefaultProvider, pinProfile } from './bootstrap.ts';
@@ -28,6 +29,15 @@ test('a profile gets its keys and pins once, and what the user chose stays', () 
   const first = files();
   pinProfile();
   expect([files(), getModelConfig().model]).toEqual([first, '']);
+});
+
+test('a read-only .env leaves its owner an installation that the service knows again', () => {
+  home.write('.env', 'A=1\n');
+  chmodSync(home.path('.env'), 0o444);
+  pinProfile();
+  const id = installIdOf();
+  pinProfile();
+  expect([home.read('.env'), installIdOf(), id]).toEqual(['A=1\n', id, expect.stringMatching(/^[\da-f-]{36}$/)]);
 });
 
 test.each([
