@@ -89,12 +89,6 @@ test.each([
     'Q a | A A | N one | A Done | N two | H why | A Done | N three | A Done',
   ],
   [
-    'such a turn whose line was lost in the middle is known by its beginning',
-    'Q a | H why | A A | H why | E ?',
-    'Q a | H why | A A | N one | H why | A B',
-    'Q a | H why | A A | N one | H why | A B',
-  ],
-  [
     'a failure of the engine’s own turn stands below its notice',
     'Q a | A A | E ✗',
     'Q a | A A | N done',
@@ -153,6 +147,14 @@ test('thoughts of the engine’s own turns in a conversation that was opened aga
   const stored = rows('db', 'Q a | A Done | N one | H why | A Done | N two | A Done');
   const heard = [...stored.slice(0, 2), ...rows('live', 'H why | E Done | E Done')];
   expect(reconcileAfterDbRefresh(heard, stored).map(short)).toEqual(stored.map(short));
+});
+
+test('a step of the engine’s own turn whose line was lost stands once, though an earlier one had its id', () => {
+  const live = rows('live', 'Q a | T c1 | A A | T c1 | E ?').map((row) =>
+    row.id === 'live-3' ? { ...row, turnId: 'engine-4' } : row,
+  );
+  const stored = rows('db', 'Q a | T c1 | A A | N one | T c1 | R c1 | A B');
+  expect(reconcileAfterDbRefresh(live, stored).map(short)).toEqual(stored.map(short));
 });
 
 test('a failure that was read from the store stays when the store is read again', () => {
