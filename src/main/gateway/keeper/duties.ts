@@ -94,6 +94,7 @@ export function createDuties() {
       suspects = new Map(down.filter((profile) => !duties.has(profile)).map((profile) => [profile, since(profile)]));
       nextLook = Math.min(now + LOOK_MS, ...[...suspects.values()].map((moment) => moment + SECOND_LOOK_MS));
     },
+    hasEnded: (profile: string, since: number | undefined) => ends.get(profile)?.since === since,
     /** Its process has ended by itself: that is the first of the two looks. */
     ended(profile: string, end: GatewayEnd, now: number): void {
       const last = ends.get(profile);

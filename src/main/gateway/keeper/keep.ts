@@ -117,9 +117,11 @@ async function look(run: GatewayRun): Promise<void> {
 async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
   if (!(await isGatewayWanted(run, profile))) return false;
   // Some systems need a program of their own, each time, to look at a process.
-  if (run.upSince.has(profile) && (await answersHealth(localApiUrl(getProfilePort(profile))))) return false;
-  if (!(await isGatewayRunning(run, profile))) return !isStoppedElsewhere(run, profile);
-  if (!run.upSince.has(profile)) run.upSince.set(profile, Date.now());
+  const since = run.upSince.get(profile);
+  const answers = since !== undefined && (await answersHealth(localApiUrl(getProfilePort(profile))));
+  if (!answers && !(await isGatewayRunning(run, profile))) return !isStoppedElsewhere(run, profile);
+  // The engine's own restart brings a new one.
+  if (since === undefined || run.duties.hasEnded(profile, since)) run.upSince.set(profile, Date.now());
   return false;
 }
 
