@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -144,6 +145,21 @@ describe('a bundle', () => {
     expect(gathered.map(home.read)).toEqual(['Mine', 'Mine', 'Mine']);
     expect(home.read('skills/kit/leaf/SKILL.md')).toBe(skillText('leaf', '1.1.0'));
   });
+
+  test.skipIf(process.platform === 'win32')(
+    'that is upgraded loses what its maker has taken back, and stumbles over nothing that can’t be copied',
+    async () => {
+      const bundle = (version: string, more: Record<string, string>) =>
+        archive({ ...bundleFiles('kit', version, ['leaf'], ['tool']), ...more });
+      const old = { 'plugins/tool/net/__init__.py': 'old', 'skills/leaf/inner/SKILL.md': 'old' };
+      await installBundle(await bundle('1.0.0', old), 'factory');
+      home.write('plugins/tool/net/cache/a', 'Mine');
+      execFileSync('mkfifo', [home.path('plugins/tool/net/cache/pipe')]);
+      expect(await installBundle(await bundle('1.1.0', {}), 'factory')).toMatchObject({ success: true });
+      expect(Object.entries(state()).filter(([, text]) => text === 'old')).toEqual([]);
+      expect(home.read('plugins/tool/net/cache/a')).toBe('Mine');
+    },
+  );
 
   test('that leaves files of the administrator’s, as from a container, keeps no later change out', async () => {
     await install('kit', '1.0.0', ['leaf']);
@@ -342,6 +358,7 @@ describe('an import', () => {
 
 test('the marketplace installs and updates only what it can prove', async () => {
   for (const name of ['poem', 'taken']) home.write(`shelf/${name}/SKILL.md`, skillText(name));
+  home.write('shelf/poem/old/SKILL.md', 'Taken back');
   home.write('skills/own/taken/SKILL.md', 'Mine');
   const { server, base } = await servePlaza(home.path('shelf'));
   onTestFinished(() => void server.close());
@@ -367,11 +384,13 @@ test('the marketplace installs and updates only what it can prove', async () => 
   await get(poem);
   home.write('skills/poem/poem/drafts/first.md', 'Mine');
   home.write('shelf/poem/SKILL.md', skillText('poem', '1.10.0'));
+  rmSync(home.path('shelf/poem/old'), { recursive: true });
   const [update] = await listed();
   expect(update).toMatchObject({ installedVersion: '1.0.0', updateAvailable: true });
   await get(update);
   expect(home.read('skills/poem/poem/SKILL.md')).toContain('1.10.0');
   expect(home.read('skills/poem/poem/drafts/first.md')).toBe('Mine');
+  expect(existsSync(home.path('skills/poem/poem/old/SKILL.md'))).toBe(false);
   rmSync(home.path('skills/poem/poem'), { recursive: true });
   expect(await get(update)).toMatchObject({ success: true });
   expect(await kinds()).toEqual({ poem: 'plaza', taken: 'local' });

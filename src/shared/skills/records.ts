@@ -45,6 +45,8 @@ export interface BundleMarker extends BundleManifest {
   skillMembers?: Record<string, string[]>;
   /** False when the bundle brought no alias file, so that one of its name is somebody else's. */
   alias?: boolean;
+  /** All that came in its folders, from the profile's on. Without it what a new version lacks counts as the user's. */
+  files?: string[];
 }
 
 /** The marketplace and the import keep a marker for each single skill; to the user those are no bundles. */

@@ -86,14 +86,14 @@ export async function landBundle(
   if (source !== 'factory' && !manifest.plugins.every((plugin) => agreed.includes(plugin)))
     throw new Refusal('plugins-unconfirmed', { name: titleOf(manifest) }, { plugins: manifest.plugins });
 
-  await keepGathered(moves);
+  const files = await keepGathered(home, moves, earlier?.files);
   const dropped = old.removable.filter((place) => !moves.some(({ path }) => path === place));
   const pluginsChanged = await swap(target, {
     moves: [...dropped.map((path) => ({ path })), ...moves],
     prune: old.groups,
     enable: manifest.plugins,
     disable: old.plugins.filter((name) => !manifest.plugins.includes(name)),
-    marker: stageMarker(home, { ...manifest, source, ...layout }),
+    marker: stageMarker(home, { ...manifest, source, ...layout, files }),
   });
   return { needsRestart: pluginsChanged || manifest.needsRestart === true };
 }

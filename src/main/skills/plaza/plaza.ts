@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import type { PlazaCatalog, PlazaEntry } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
-import { changeSkills, inTurn } from '../changing/change.ts';
+import { changeSkills, inTurn, stageMarker } from '../changing/change.ts';
 import { keepGathered } from '../changing/gathered.ts';
 import { landBundle, requireEngine } from '../changing/install-bundle.ts';
 import { swap } from '../changing/swap.ts';
@@ -12,7 +12,7 @@ import { isSkillFolder, listInstalledSkills } from '../reading/installed.ts';
 import { readClaims } from '../reading/markers.ts';
 import { openBundle } from '../reading/unpacked-bundle.ts';
 import { failed, Refusal } from '../refusal.ts';
-import { markerPath, skillsPath } from '../rules/layout.ts';
+import { markerPath, pathIsInside, skillsPath } from '../rules/layout.ts';
 import { isSlug } from '../rules/manifest.ts';
 import { mergeInstalled, type PlazaPlan, plazaInstalledTarget } from '../rules/plaza.ts';
 import type { SkillTarget } from '../target.ts';
@@ -56,9 +56,11 @@ export async function installFromPlaza(
     const staged = skillsPath(bundle.root, entry.name);
     if (!(await isSkillFolder(staged))) throw new Refusal('plaza-skill-missing');
     if (planned.kind === 'update') {
-      const moves = [{ staged, path: planned.skill.path }];
-      await keepGathered(moves);
-      return { needsRestart: await swap(target, { moves }) };
+      const { skill, owner } = planned;
+      const moves = [{ staged, path: skill.path }];
+      const others = owner.files?.filter((file) => !pathIsInside(skill.path, join(target.home, file))) ?? [];
+      const files = [...others, ...(await keepGathered(target.home, moves, owner.files))];
+      return { needsRestart: await swap(target, { moves, marker: stageMarker(target.home, { ...owner, files }) }) };
     }
     await requireEngine();
     return landBundle(bundle, { source: 'plaza-skill', agreed }, target, planned.leftover);
@@ -73,8 +75,8 @@ async function planner(target: SkillTarget): Promise<(entry: PlazaEntry) => Prom
   const present = [...(await namesIn(skillsPath(home))), ...(await namesIn(dirname(markerPath(home, 'any'))))];
   const names = new Set(present.map((name) => name.replace(/\.json$/i, '').toLowerCase()));
   return async (entry) => {
-    const skill = plazaInstalledTarget(entry, home, installed, claims);
-    if (skill) return { kind: 'update', skill };
+    const earlier = plazaInstalledTarget(entry, home, installed, claims);
+    if (earlier) return { kind: 'update', ...earlier };
     if (!isSlug(entry.name) || installed.some(({ name }) => name === entry.name)) return { kind: 'blocked' };
     if (!names.has(entry.name)) return { kind: 'install' };
     const leftover = claims.find(({ marker }) => marker.name === entry.name && marker.source === 'plaza-skill')?.marker;

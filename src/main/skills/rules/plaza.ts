@@ -4,8 +4,13 @@ import type { BundleMarker, InstalledSkill, PlazaCatalogItem, PlazaEntry } from 
 import { skillsPath } from './layout.ts';
 import { type Claim, findSkillBundleOwner, isOwnMarker } from './ownership.ts';
 
+interface OwnedSkill {
+  skill: InstalledSkill;
+  owner: BundleMarker;
+}
+
 export type PlazaPlan =
-  | { kind: 'update'; skill: InstalledSkill }
+  | ({ kind: 'update' } & OwnedSkill)
   /** `leftover` is the marker of an earlier installation, whose skill was deleted by hand. */
   | { kind: 'install'; leftover?: BundleMarker }
   | { kind: 'blocked' };
@@ -37,18 +42,22 @@ export function isTrustedCdnUrl(url: string, bases: string[]): boolean {
   return Boolean(host) && bases.some((base) => URL.parse(base)?.host === host);
 }
 
-/** The installed skill that the entry is a version of. A skill that only has the same name isn't. */
+/** The installed skill that the entry is a version of, with its marker. A skill that only has the same name isn't. */
 export function plazaInstalledTarget(
   { name, category = '' }: PlazaEntry,
   home: string,
   installed: InstalledSkill[],
   claims: Claim[],
-): InstalledSkill | undefined {
-  const found = installed.filter((skill) => {
+): OwnedSkill | undefined {
+  const found = installed.flatMap((skill) => {
     const owner = skill.name === name ? findSkillBundleOwner(skill.path, claims) : undefined;
-    if (owner?.source === 'plaza-skill') return owner.name === name && isOwnMarker(owner, skill, home);
-    const isFactory = owner?.source === 'factory' && FACTORY_BUNDLES.get(category) === owner.name;
-    return isFactory && skill.path === skillsPath(home, category, name);
+    if (!owner) return [];
+    const isFactory = owner.source === 'factory' && FACTORY_BUNDLES.get(category) === owner.name;
+    const isOurs =
+      owner.source === 'plaza-skill'
+        ? owner.name === name && isOwnMarker(owner, skill, home)
+        : isFactory && skill.path === skillsPath(home, category, name);
+    return isOurs ? [{ skill, owner }] : [];
   });
   return found.length === 1 ? found[0] : undefined;
 }
