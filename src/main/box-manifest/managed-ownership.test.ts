@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { useTestHome } from '../profile-paths/home.fixture.ts';
-import { boxProfileKey, checkedManifest, profileOwnership } from './managed-ownership.ts';
-import { emptyBinding, rootOwnership } from './manifest.ts';
+import { boxProfileKey, checkedManifest, inheritOwnership, profileOwnership } from './managed-ownership.ts';
+import { emptyBinding, readSharedBox, rootOwnership } from './manifest.ts';
 
 const home = useTestHome();
 const owner = { key: 'quorvel-box', boxSerialNumber: 's', groupKey: null };
@@ -38,6 +38,13 @@ test("a named profile's own file counts until the root has an entry for it", () 
   expect(profileOwnership(root, work)).toMatchObject({ models: [owner] });
   home.write('intranet-managed.json', '{"schemaVersion": 1, "profileBindings": {"work": {"models": []}}}');
   expect(profileOwnership(root, work)).toEqual({ models: [] });
+});
+
+test('a clone leaves the box where an earlier version has noted it', () => {
+  home.write('profiles/work/intranet-managed.json', JSON.stringify({ ...flat, remembered: { address: '10.0.0.1' } }));
+  home.write('intranet-managed.json', '{"schemaVersion": 1, "profileBindings": {}}');
+  inheritOwnership('copy', 'work');
+  expect(readSharedBox(home.path())).toBeUndefined();
 });
 
 test.each([

@@ -50,8 +50,9 @@ export function recordOwnership(profile: string, binding: ManagedBinding): void 
   if (!before && !binding.activeBoxSerial) return;
   const manifest = rootOwnership(documentIn(before));
   manifest.profileBindings = { ...manifest.profileBindings, [profile]: binding };
-  const { activeBoxSerial: serialNumber } = binding;
-  if (serialNumber && !connectedBox(manifest)) manifest.deviceBox = { address: '', serialNumber };
+  const { activeBoxSerial: serialNumber, remembered } = binding;
+  // An earlier version noted in the binding itself where the box is, which a clone brings along.
+  if (serialNumber && !remembered && !connectedBox(manifest)) manifest.deviceBox = { address: '', serialNumber };
   if (!publishIfUnchanged(file, before, manifestText(manifest))) throw new Error('manifest-changed');
 }
 
