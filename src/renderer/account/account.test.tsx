@@ -204,6 +204,14 @@ test('bills stay in sight while a slow service is asked for them again', async (
   screen.getByText('+¥20.00');
 });
 
+test('who has refused bills read again sees that the service is asked', async () => {
+  const answers = [{ ok: false, error: 'maintenance' }];
+  showPane({ billingHistory: () => answers.shift() ?? new Promise(() => {}) });
+  await press('Billing history');
+  await press('Retry');
+  await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull());
+});
+
 test.each(['network', 'maintenance'])('who can’t be shown for “%s” can sign out all the same', async (error) => {
   showPane({ authStatus: () => ({ available: true, loggedIn: false, error }) });
   await screen.findByRole('button', { name: 'Sign out' });

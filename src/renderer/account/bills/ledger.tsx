@@ -1,3 +1,4 @@
+import { useCallback } from 'react';
 import type { BillingReply } from '../../../shared/billing/records.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { Banner, LoadFailure, Skeleton } from '../../ui/index.ts';
@@ -10,9 +11,13 @@ export interface Paging {
 
 /** Reads whenever `read` changes. A reply to an earlier question is never shown. */
 export function useLedger<Fields>(read: () => Promise<BillingReply<Fields>>) {
-  const { value, failure, reload } = useReading(read, { staysMeanwhile: false });
-  // A refused request reads like a lost one.
-  return { reply: failure === undefined ? value : ({ ok: false, error: 'network' } as const), reload };
+  const readLedger = useCallback(async () => {
+    const reply = await read();
+    if (!reply.ok) throw new Error(reply.error); // one that is refused doesn't stay while it is asked for again
+    return reply;
+  }, [read]);
+  const { value, failure, reload } = useReading(readLedger, { staysMeanwhile: false });
+  return { reply: failure === undefined ? value : ({ ok: false, error: failure } as const), reload };
 }
 
 /** What stands in a ledger's place while it loads, or has failed. */
