@@ -23,11 +23,11 @@ export const holdLogin = (): HeldLogin => ({
 export const isHeldLoginCurrent = (held: HeldLogin) =>
   !accountTransitionBlocked() && JSON.stringify(holdLogin()) === JSON.stringify(held);
 
-/** Null for a login that the service has ended; undefined when it doesn't say. */
+/** Null for a login that the service refuses; undefined when it doesn't say. */
 export async function resolveAccountId(token: string): Promise<string | null | undefined> {
-  const me = await fetchMe(token);
-  if (me.status === 401 && me.error) return null;
-  return (me.ok && normalizeAccountId(me.data?.accountId)) || undefined;
+  const { ok, status, error, data } = await fetchMe(token);
+  if ((status === 401 || status === 403) && error) return null;
+  return (ok && normalizeAccountId(data?.accountId)) || undefined;
 }
 
 /** This process shows the recovery window only: a login takes effect by a restart. */

@@ -460,3 +460,11 @@ test.each(['who has signed out', 'whose login names no account'])(
     expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42' });
   },
 );
+
+test('a login whose account the service has barred keeps nobody else out', async () => {
+  const { launch, cloud } = await createMachine();
+  (await launch()).accounts.saveSessionForAccount('old', undefined);
+  const { signIn } = await launch();
+  cloud.trials.add({ request: 'GET /auth/me', status: 403, body: { error: 'account-suspended' }, always: true });
+  expect(await signIn(ANN)).toMatchObject({ ok: true });
+});
