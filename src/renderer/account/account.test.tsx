@@ -221,7 +221,7 @@ test('who can’t sign out while the engine is updated hears why', async () => {
   showPane({ authLogout: () => ({ ok: false, error: 'switch-busy' }) });
   await press('Sign out');
   fireEvent.click(within(screen.getByRole('alertdialog')).getByRole('button', { name: 'Sign out' }));
-  await screen.findByText(/The engine is being updated/);
+  await screen.findByText(/the engine is being updated/);
 });
 
 test('an organisation’s identity stands in place of the account', async () => {

@@ -87,7 +87,7 @@ export const settingsBoxZh = {
   error: {
     cancelled: '已取消本次连接，原配置已保留。',
     'background-not-applied': '本次后台同步尚未采用这项配置。',
-    'background-apply-failed': NOT_WRITTEN,
+    'background-apply-failed': `后台配置采用失败，请稍后重试。${NOT_WRITTEN}`,
     blocked: NOT_WRITTEN,
     failed: NOT_WRITTEN,
     'skill-install-failed': '共享技能准备失败，请稍后重试。',
@@ -97,7 +97,7 @@ export const settingsBoxZh = {
     'box-incompatible': '版本不兼容，请联系管理员',
     'box-unreachable': '连不上一体机，请点“查找”重新找，已配好的内容保留。',
     'manifest-invalid':
-      '一体机发来的配置清单无效，或者这台电脑上的配置文件（.env、intranet-managed.json）无法读写。当前配置已保留。',
+      '未能取得有效配置清单，当前配置已保留。也可能是这台电脑上的配置文件（.env、intranet-managed.json）无法读写。',
     'mcp-package-invalid': '程序包准备失败，当前配置已保留。',
     'mcp-package-late': '程序包仍在下载，完成后会自动配置。',
     'mcp-runtime-missing': '本机缺少服务所需运行环境，当前配置已保留。',
