@@ -396,6 +396,15 @@ test('an empty install id is filled once', async () => {
   expect(new Set(box.requests.map(({ device }) => `QUORVEL_INSTALL_ID=${device}\n`))).toEqual(new Set([read('.env')]));
 });
 
+test('a box knows the computer by the id that config.yaml keeps for a read-only .env', async () => {
+  const { box, root, connect } = await office({}, { '.env': '', 'config.yaml': 'QUORVEL_INSTALL_ID: device-2\n' });
+  chmodSync(join(root, '.env'), 0o400);
+  expect((await connect()).status).toBe('committed');
+  chmodSync(join(root, '.env'), 0o600);
+  await connect();
+  expect([...new Set(box.requests.map(({ device }) => device))]).toEqual(['device-2']);
+});
+
 test("the machine's proxy never sees a request", async () => {
   const { box, root } = await office();
   const proxied: unknown[] = [];

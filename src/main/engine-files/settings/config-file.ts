@@ -13,7 +13,7 @@ import {
 } from '../../shared-files/index.ts';
 
 /** The parsed `config.yaml`: nothing for a missing or empty one, and for one that the engine couldn't read either. */
-const read = createCachedReader((text): YamlNode | undefined => {
+export const readConfigFile = createCachedReader((text): YamlNode | undefined => {
   if (text === undefined) return undefined;
   try {
     return parseNodes(text, { repeatedKeys: true });
@@ -24,7 +24,7 @@ const read = createCachedReader((text): YamlNode | undefined => {
 });
 
 export function readConfig(profile?: string | null): YamlNode | undefined {
-  return read(profilePaths(profile).configFile);
+  return readConfigFile(profilePaths(profile).configFile);
 }
 
 /** The whole `config.yaml` as the engine reads it; empty where `readConfig` gives nothing. Read-only. */
