@@ -16,7 +16,8 @@ export function keepDefaultsKey(profile: string, profiles: readonly string[]): v
     const isLost = api_key && !env.includes(String(api_key));
     if (!isLost || !model || !isPlain || !Array.isArray(rows) || rows.some((row) => isAt(row, baseUrl))) return;
     const name = nameForServer(baseUrl, { profiles, taken: profiles.flatMap(managedProviderKeys), profile });
-    config.set(['custom_providers', rows.length], { name, base_url: baseUrl, model, api_key });
+    // The whole list, for it may be an alias of something that stands elsewhere.
+    config.set(['custom_providers'], [...rows, { name, base_url: baseUrl, model, api_key }]);
     config.set(['model', 'provider'], `custom:${name}`);
     config.set(['model', 'api_key'], undefined);
   });

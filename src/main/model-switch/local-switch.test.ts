@@ -29,17 +29,15 @@ test.each([
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const base_url = 'https://llm.lab.invalid/v1';
   home.write('.env', env);
-  home.write(
-    'config.yaml',
-    JSON.stringify({ model: { provider: 'custom', default: 'm', base_url, api_key: 'sk-beside' } }),
-  );
+  const fields = JSON.stringify({ provider: 'custom', default: 'm', base_url, api_key: 'sk-beside' });
+  home.write('config.yaml', `mine: &mine []\ncustom_providers: *mine\nmodel: ${fields}\n`);
   const renewal = { whenPrivateServerRenewed: async () => {} } as unknown as EngineRenewal;
   const dashboards = { getPrivateServerClient: () => ({ needsRelayRestart: () => false }) } as unknown as Dashboards;
   await createLocalSwitch(dashboards, renewal).setLocalModelConfigDetailed(route, 'default');
   const { custom_providers, model } = readConfigDocument() as Record<string, unknown>;
   expect(model).toMatchObject({ base_url: route.baseUrl });
   expect(model).not.toHaveProperty('api_key');
-  expect(custom_providers).toEqual(kept && [{ name: 'llm.lab.invalid', base_url, model: 'm', api_key: kept }]);
+  expect(custom_providers).toEqual(kept ? [{ name: 'llm.lab.invalid', base_url, model: 'm', api_key: kept }] : []);
 });
 
 test('a gateway that waits for a model comes back also when the saved one is chosen', async () => {
