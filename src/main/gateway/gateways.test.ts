@@ -472,6 +472,16 @@ describe('stopping and restarting', () => {
     expect(running().length > 0).toBe(wish !== 'stop');
   });
 
+  test('a stop doesn’t wait for a vault that asks its user', async () => {
+    const command = [process.execPath, '-e', 'setTimeout(() => {}, 20_000)'];
+    writeFileSync(file('config.yaml'), JSON.stringify({ secrets: { command } }));
+    const starting = start();
+    await expect.poll(() => existsSync(file(OWNER))).toBe(true);
+    const began = performance.now();
+    expect(await gateways.stopGatewayForGood('work')).toBe(true);
+    expect([performance.now() - began < 5000, (await starting).error]).toEqual([true, 'gateway-stopped']);
+  });
+
   test('a stop ends a gateway that has not recorded itself yet', async () => {
     vi.stubEnv('OSTREL_STANDIN', 'hang');
     const starting = start();

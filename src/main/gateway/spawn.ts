@@ -7,7 +7,7 @@ import {
   recordGivenRelayToken,
   settingsToGive,
 } from '../cloud/index.ts';
-import { addCommandSecrets, ostrelCliArgs, prepareProfileForStart } from '../engine-files/index.ts';
+import { addCommandSecrets, type FinishEnvironment, ostrelCliArgs } from '../engine-files/index.ts';
 import { keepKeysFromStrangers } from '../model-library/index.ts';
 import { HIDDEN_SUBPROCESS_OPTIONS, pace } from '../processes/index.ts';
 import { enginePaths } from '../profile-paths/index.ts';
@@ -20,14 +20,13 @@ interface GatewayOrder extends EnvironmentSnapshot {
   settings: GivenSettings | undefined;
 }
 
-/** Brings the profile's files up to date, and answers what its gateway is given. */
+/** Brings the profile's files up to date, and answers what its gateway is given. `finish` comes from `prepareProfileForStart`. */
 export async function prepareGatewaySpawn(
   run: GatewayRun,
   profile: string,
-  reusesSecrets?: boolean,
+  finish: FinishEnvironment,
 ): Promise<GatewayOrder> {
   run.spawnCounts.set(profile, (run.spawnCounts.get(profile) ?? 0) + 1);
-  const finish = await prepareProfileForStart(profile, reusesSecrets);
   keepKeysFromStrangers(profile);
   await pace();
   leaveRelayIfDue(profile);

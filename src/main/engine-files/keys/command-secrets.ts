@@ -11,8 +11,8 @@ import { environmentFinisher } from '../settings/proxy.ts';
 /** A vault may have to ask its user first. */
 const COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 1_048_576;
-/** A vault that was locked may be open by now; but one that hangs must not cost every message its minute. */
-const RETRY_AFTER_MS = { refused: 30_000, hung: 1_800_000 };
+/** A vault that was locked may be open by now. */
+const RETRY_AFTER_MS = 30_000;
 
 interface CommandSecrets {
   /** After a failure those of the answer before: a vault that is locked again takes no key away. */
@@ -42,8 +42,8 @@ export function loadCommandSecrets(
   const words = commandOf(profile);
   if (words === undefined || words === null) return Promise.resolve({ values: {} });
   const last = lastAsking(profile);
-  if (last && (last.at === undefined || performance.now() - last.at < Math.min(maxAgeMs, goodFor(last.known))))
-    return last.answer;
+  const goodForMs = last?.known?.failure ? Math.min(maxAgeMs, RETRY_AFTER_MS) : maxAgeMs;
+  if (last && (last.at === undefined || performance.now() - last.at < goodForMs)) return answerOf(last, maxAgeMs);
 
   const home = profileHome(profile);
   const answer = run(words, home, profile).then((secrets) => {
@@ -54,17 +54,19 @@ export function loadCommandSecrets(
   });
   const asking: Asking = { profile, command: JSON.stringify(words), answer, known: last?.known };
   askings.set(home, asking);
-  return answer;
+  return answerOf(asking, maxAgeMs);
 }
 
-function goodFor({ failure }: CommandSecrets = { values: {} }): number {
-  if (!failure) return Number.POSITIVE_INFINITY;
-  return failure === 'timeout' ? RETRY_AFTER_MS.hung : RETRY_AFTER_MS.refused;
+/** One that hung is asked beside whoever needs its keys: it must not cost every start and every message its minute. */
+async function answerOf({ known, answer }: Asking, maxAgeMs: number): Promise<CommandSecrets> {
+  return known?.failure === 'timeout' && maxAgeMs > 0 ? known : answer;
 }
 
 /** Its last answer, however old, also when that was a failure; the command runs only if it was never asked. */
-export const lastCommandSecrets = (profile?: string | null): Promise<CommandSecrets> =>
-  lastAsking(profile)?.answer ?? loadCommandSecrets(profile);
+export function lastCommandSecrets(profile?: string | null): Promise<CommandSecrets> {
+  const last = lastAsking(profile);
+  return last ? answerOf(last, Number.POSITIVE_INFINITY) : loadCommandSecrets(profile);
+}
 
 /** What the command printed last; empty until `loadCommandSecrets` has asked it. */
 export function resolvedSecretMap(profile?: string | null): EnvValues {

@@ -8,6 +8,13 @@ const home = useTestHome();
 const useCommand = (command: unknown) => home.write('config.yaml', JSON.stringify({ secrets: { command } }));
 const script = (source: string) => [process.execPath, '-e', source];
 
+/** A command is let take a minute. */
+function hurryClock(): void {
+  const sooner = (work: () => void, ms = 0) => later(work, ms / 30);
+  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(sooner as typeof setTimeout);
+  onTestFinished(() => clock.mockRestore());
+}
+
 test('keys of a command count where no others are, and it runs once', async () => {
   useCommand(script(`fs.appendFileSync('runs', 'x'); console.log('A_KEY=a\\nB_KEY="b" # c\\nC_KEY=c')`));
   home.write('.env', 'A_KEY=own\n');
@@ -38,8 +45,18 @@ test.each([
   ['timeout', script(`process.on('SIGTERM', () => {}); setTimeout(() => {}, 60_000)`)],
 ])('a command gives nothing: %s', async (failure, command) => {
   useCommand(command);
-  const sooner = (work: () => void, ms = 0) => later(work, ms / 30); // it is let take a minute
-  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(sooner as typeof setTimeout);
-  onTestFinished(() => clock.mockRestore());
+  hurryClock();
   expect(await loadCommandSecrets()).toEqual({ values: {}, failure });
+});
+
+test('a command that hung keeps nobody waiting again, and what it prints later counts', async () => {
+  useCommand(script(`fs.existsSync('open') ? console.log('A_KEY=a') : setTimeout(() => {}, 60_000)`));
+  hurryClock();
+  await loadCommandSecrets();
+  home.write('open', '');
+  const now = performance.now();
+  vi.spyOn(performance, 'now').mockReturnValue(now + 31_000);
+  expect(await loadCommandSecrets()).toEqual({ values: {}, failure: 'timeout' });
+  await expect.poll(() => getSecret('A_KEY')).toBe('a');
+  expect(await loadCommandSecrets()).toEqual({ values: { A_KEY: 'a' } });
 });

@@ -1,6 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { GatewayOwnershipCode, GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { currentOrgRuntimeContext, managedRelayEnv, ORG_RUNTIME_POLICY_UNAVAILABLE } from '../../cloud/index.ts';
+import { prepareProfileForStart } from '../../engine-files/index.ts';
 import {
   isBackendUpdateInFlight,
   isProfileRuntimeTransitioning,
@@ -26,6 +28,8 @@ import { NOT_STARTED_YET } from '../records/owner-sidecar.ts';
 import { type GatewayChild, type GatewayRun, liveChild, logGatewayError, messageOf } from '../run.ts';
 import { prepareGatewaySpawn, spawnGatewayCommand, trackGatewayChild } from '../spawn.ts';
 import { settlePort } from './port.ts';
+
+const POLL_MS = 100;
 
 /** With a `candidate`, a process was started and has yet to prove itself. */
 export type InitiatedStart = GatewayStartResult & { candidate?: GatewayChild };
@@ -102,8 +106,16 @@ async function startProcess(
   terms: StartTerms,
 ): Promise<InitiatedStart> {
   outdatedGateways.remove(profile); // before its settings are read: what changes from now on counts again
-  const snapshot = await prepareGatewaySpawn(run, profile, terms.reusesSecrets);
-  const late = refusal(run, profile, terms);
+  const mayNot = () =>
+    refusal(run, profile, terms) ?? (gatewayWish(profile) === 'stopped' ? failedStart('gateway-stopped') : undefined);
+  // A vault may ask its user first. Whoever stops the gateway meanwhile, or leaves the root, doesn't wait for that.
+  const prepared = prepareProfileForStart(profile, terms.reusesSecrets);
+  while (await Promise.race([prepared.then(() => false), wait(POLL_MS, true)])) {
+    const early = mayNot();
+    if (early) return early;
+  }
+  const snapshot = await prepareGatewaySpawn(run, profile, await prepared);
+  const late = mayNot();
   if (late) return late;
   // This run may end before the gateway answers, and the next one is to know what it was given.
   recordGatewayOwnerRuntimeIdentity(run, profile, NOT_STARTED_YET.pid, snapshot);
