@@ -56,7 +56,8 @@ export async function whenGatewaysGiveWay(run: GatewayRun): Promise<void> {
   run.restWanted += 1;
   for (const profile of run.awaited.keys()) tellAwaiting(run, profile, false);
   try {
-    await Promise.allSettled([run.gatewayRestartQueueTail, ...starts.map(({ outcome }) => outcome)]);
+    const underWay = [...starts, ...run.gatewayRestartByProfile.values()];
+    await Promise.allSettled([run.gatewayRestartQueueTail, ...underWay.map(({ outcome }) => outcome)]);
   } finally {
     run.restWanted -= 1;
   }

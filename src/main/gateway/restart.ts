@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   isProfileRuntimeTransitioning,
   isRemoteMode,
@@ -16,6 +17,8 @@ import { markGatewayRestartFailed, stopGatewayAndWait } from './stop.ts';
 const ALWAYS = () => true;
 const POLL_MS = 250;
 const STOP_TIMEOUT_MS = 5000;
+/** For how long a restart holds up the next one, or a stop: the gateway may hang at its start. */
+const ALONE_MS = 30_000;
 
 /** Restarts and queued stops of all profiles run one at a time; one that fails doesn't hold up the next. */
 function enqueue<T>(run: GatewayRun, item: () => Promise<T>): Promise<T> {
@@ -50,12 +53,16 @@ function queueRestart(
 
   const spawns = () => run.spawnCounts.get(profile) ?? 0;
   let spawnsBefore: number | undefined;
-  const outcome: Promise<boolean> = enqueue(run, () => {
+  const outcome: Promise<boolean> = enqueue(run, async () => {
     spawnsBefore = spawns();
-    return body();
-  }).finally(() => {
-    if (run.gatewayRestartByProfile.get(profile)?.outcome === outcome) run.gatewayRestartByProfile.delete(profile);
-  });
+    const restarted = body();
+    await Promise.race([restarted, wait(ALONE_MS, undefined, { ref: false })]);
+    return { restarted };
+  })
+    .then(({ restarted }) => restarted)
+    .finally(() => {
+      if (run.gatewayRestartByProfile.get(profile)?.outcome === outcome) run.gatewayRestartByProfile.delete(profile);
+    });
   run.gatewayRestartByProfile.set(profile, {
     outcome,
     // Under another lease, or on another condition, it could be refused for reasons that aren't the newcomer's.
