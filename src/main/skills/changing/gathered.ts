@@ -1,5 +1,6 @@
 import { access, constants, cp, lstat, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import { textsOf } from '../../../shared/record.ts';
 import { ifAbsent } from '../disk.ts';
 import type { Move } from './swap.ts';
 
@@ -11,9 +12,9 @@ import type { Move } from './swap.ts';
 export async function keepGathered(
   home: string,
   moves: readonly Move[],
-  brought: readonly string[] = [],
+  brought?: readonly string[],
 ): Promise<string[]> {
-  const earlier = new Set(brought);
+  const earlier = new Set(textsOf(brought));
   const nameOf = (path: string) => relative(home, path).replaceAll(sep, '/');
   const isGathered = async (path: string) => !earlier.has(nameOf(path)) && (await canBeCopied(path));
 

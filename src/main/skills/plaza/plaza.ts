@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { textsOf } from '../../../shared/record.ts';
 import type { BundleInstallResult } from '../../../shared/skills/outcomes.ts';
 import type { PlazaCatalog, PlazaEntry } from '../../../shared/skills/records.ts';
 import { extractToTemp } from '../../archives/index.ts';
@@ -58,7 +59,7 @@ export async function installFromPlaza(
     if (planned.kind === 'update') {
       const { skill, owner } = planned;
       const moves = [{ staged, path: skill.path }];
-      const others = owner.files?.filter((file) => !pathIsInside(skill.path, join(target.home, file))) ?? [];
+      const others = textsOf(owner.files).filter((file) => !pathIsInside(skill.path, join(target.home, file)));
       const files = [...others, ...(await keepGathered(target.home, moves, owner.files))];
       return { needsRestart: await swap(target, { moves, marker: stageMarker(target.home, { ...owner, files }) }) };
     }
