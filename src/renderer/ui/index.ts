@@ -29,6 +29,7 @@ export { Menu, MenuDivider, MenuItem, MenuLabel, SubMenu } from './menu.tsx';
 export { AppModal, AppModalBlockedContext, AppModalTitle } from './modal.tsx';
 export { PageFrame } from './page-frame.tsx';
 export { Pager } from './pager.tsx';
+export { pastes } from './pastes.ts';
 export { Popover } from './popover.tsx';
 export { firstInGroups, useRowLimit } from './row-limit.tsx';
 export { Select } from './select.tsx';

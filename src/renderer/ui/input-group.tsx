@@ -5,6 +5,7 @@ import { IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import { useTextControl } from './field.tsx';
 import { Icon, type IconName } from './icon.tsx';
+import { pastes } from './pastes.ts';
 
 export interface InputGroupProps extends ComponentProps<'input'> {
   icon?: IconName;
@@ -78,7 +79,7 @@ export function SearchInput({ value, onChange, label, onKeyDown, ...rest }: Sear
   );
 }
 
-type SecretInputProps = Omit<InputGroupProps, 'type' | 'ref' | 'onFocus' | 'onInput' | 'onMouseDown'>;
+type SecretInputProps = Omit<InputGroupProps, 'type' | 'ref' | 'onFocus' | 'onInput' | 'onMouseDown' | 'onPaste'>;
 
 /**
  * A key or password: dots until the user asks to see it. Nobody can edit dots by eye, so whatever brings the focus here
@@ -112,11 +113,10 @@ export function SecretInput({ className, end, ...rest }: SecretInputProps) {
         event.currentTarget.select();
       }}
       onFocus={(event) => selects() && event.currentTarget.select()}
-      onInput={({ currentTarget }) => {
+      onInput={() => {
         typed.current = true;
-        const plain = withoutUnseen(currentTarget.value);
-        if (plain !== currentTarget.value) currentTarget.value = plain;
       }}
+      onPaste={pastes(withoutUnseen)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && !event.nativeEvent.isComposing && !shown) {
           typed.current = false;

@@ -36,6 +36,8 @@ test('a pasted key takes the place of the stored one, however the field was reac
 });
 
 test('what nobody can see of a pasted key isn’t part of it', async () => {
+  // A browser's own edit, which this page lacks.
+  document.execCommand = (_, __, value) => fireEvent.input(document.activeElement as Element, { target: { value } });
   const typed: string[] = [];
   render(<SecretInput aria-label="Key" value="" onChange={({ target }) => typed.push(target.value)} />);
   await userEvent.click(screen.getByLabelText('Key'));

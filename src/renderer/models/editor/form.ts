@@ -12,7 +12,6 @@ import {
   detectProviderFromUrl,
   isCustomProvider,
   isServerAddress,
-  serverAddressIn,
   takesAddress,
   vendorKeyVariable,
 } from '../../providers/index.ts';
@@ -44,8 +43,7 @@ export function formOf(row?: SavedModel): ModelForm {
   };
 }
 
-export function withAddress(form: ModelForm, typed: string): ModelForm {
-  const baseUrl = serverAddressIn(typed);
+export function withAddress(form: ModelForm, baseUrl: string): ModelForm {
   if (form.providerIs === 'chosen') return { ...form, baseUrl };
   const guess = detectProviderFromUrl(baseUrl);
   if (!guess) return { ...form, baseUrl, providerIs: 'open' };

@@ -3,9 +3,16 @@ import { isSameHost } from '../../../shared/models/model-route.ts';
 import { namedAddress } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { useI18n } from '../../i18n/index.ts';
-import { isCustomProvider, ModelField, providerLabelKey, takesAddress, useServerKey } from '../../providers/index.ts';
+import {
+  isCustomProvider,
+  ModelField,
+  providerLabelKey,
+  serverAddressIn,
+  takesAddress,
+  useServerKey,
+} from '../../providers/index.ts';
 import { whyNotSaved } from '../../refusal.ts';
-import { Field, FormDialog, Input, SecretInput, Select, toast } from '../../ui/index.ts';
+import { Field, FormDialog, Input, pastes, SecretInput, Select, toast } from '../../ui/index.ts';
 import { isKeptByCatalog, isNamedByCatalog } from '../library/rows.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { ContextWindowAccountEditor } from './context-account.tsx';
@@ -139,6 +146,7 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
               spellCheck={false}
               placeholder={t('models.baseUrlPlaceholder')}
               value={baseUrl}
+              onPaste={pastes(serverAddressIn)}
               onChange={({ target: { value } }) => edit((old) => withAddress(old, value))}
             />
           </Field>

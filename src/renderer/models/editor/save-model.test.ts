@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { PROVIDER_BASE_URLS } from '../../../shared/models/providers.ts';
 import type { ListedModel } from '../../../shared/models/saved-model.ts';
 import { stubApi } from '../../api.fixture.ts';
+import { serverAddressIn } from '../../providers/index.ts';
 import { deleteModel } from '../library/delete-model.ts';
 import { formOf, type ModelForm, withAddress, withChosenProvider, wrongFields } from './form.ts';
 import { saveModel } from './save-model.ts';
@@ -79,7 +80,7 @@ test.each(['https://api.moonshot.cn', 'https://api.moonshot.cn/v1/chat/completio
   'a typed address leads to its provider, which gets the key and is named with its address: %s',
   async (address) => {
     const calls = engine(OWN);
-    const typed = withAddress(formOf(), address);
+    const typed = withAddress(formOf(), serverAddressIn(address));
     await save(undefined, { ...typed, name: 'Kimi', model: 'k', key: 'sk' });
     expect(calls('setEnv')).toEqual([['KIMI_API_KEY', 'sk', 'work']]);
     expect(calls('addModel')[0]?.slice(1, 4)).toEqual(['kimi', 'k', 'https://api.moonshot.cn/v1']);

@@ -11,7 +11,7 @@ import {
   withOwnKey,
 } from '../../providers/index.ts';
 import { whyNotSaved } from '../../refusal.ts';
-import { Field, FormDialog, Input } from '../../ui/index.ts';
+import { Field, FormDialog, Input, pastes } from '../../ui/index.ts';
 import { ProviderSelect } from '../provider-select.tsx';
 import { TASK_LABELS } from './labels.ts';
 
@@ -85,7 +85,8 @@ export function SideTaskDialog({ open, config, profile, onSaved, onClose }: Side
             spellCheck={false}
             placeholder="https://…"
             value={baseUrl}
-            onChange={({ target }) => setRoute({ ...route, baseUrl: serverAddressIn(target.value) })}
+            onPaste={pastes(serverAddressIn)}
+            onChange={({ target }) => setRoute({ ...route, baseUrl: target.value })}
           />
         </Field>
       )}

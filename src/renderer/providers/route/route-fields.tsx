@@ -3,7 +3,7 @@ import { namedAddress } from '../../../shared/models/providers.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { whyNotSaved } from '../../refusal.ts';
 import { useStore } from '../../store.ts';
-import { Banner, Field, Input, SecretInput } from '../../ui/index.ts';
+import { Banner, Field, Input, pastes, SecretInput } from '../../ui/index.ts';
 import { serverAddressIn } from '../addresses.ts';
 import { KeyField } from '../keys/key-field.tsx';
 import { ModelField } from '../model-field.tsx';
@@ -48,7 +48,8 @@ export function RouteFields({ editor, visible = true }: RouteFieldsProps) {
             spellCheck={false}
             placeholder={t('settings.modelBaseUrlPlaceholder')}
             value={baseUrl}
-            onChange={({ target }) => edit({ baseUrl: serverAddressIn(target.value) })}
+            onPaste={pastes(serverAddressIn)}
+            onChange={({ target }) => edit({ baseUrl: target.value })}
           />
         </Field>
       )}
