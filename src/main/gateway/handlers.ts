@@ -1,6 +1,6 @@
 import type { gatewayChannels } from '../../bridge/channels/gateway.ts';
 import type { Served } from '../../bridge/index.ts';
-import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
+import { GATEWAY_STILL_STARTING, type GatewayStartResult } from '../../shared/engine/gateway.ts';
 import type { RuntimeCredentialIdentity } from '../cloud/index.ts';
 import { isRemoteMode, isRemoteOnlyMode } from '../engine-state/index.ts';
 import { profileOrActive } from '../profile-paths/index.ts';
@@ -26,6 +26,12 @@ export function createHandlers(gateways: Gateways, { dashboardRuntimeIdentity, e
     return result;
   }
 
+  async function restart(profile: string): Promise<GatewayStartResult> {
+    if (await gateways.restartGateway(profile)) return { success: true, running: true };
+    if (await gateways.endStrandedGateway(profile)) return gateways.startGatewayDetailed(profile);
+    return { success: false, running: false };
+  }
+
   return {
     everywhere: {
       'get-runtime-route-ownership-evidence': (profile, route) =>
@@ -39,10 +45,11 @@ export function createHandlers(gateways: Gateways, { dashboardRuntimeIdentity, e
         gateways.wantGateway(profile);
         return gateways.answerInTime(profile, start(profile));
       },
-      async 'restart-gateway'(profile) {
+      async 'restart-gateway'(asked) {
+        const profile = profileOrActive(asked);
         gateways.wantGateway(profile);
-        if (await gateways.restartGateway(profile)) return true;
-        return (await gateways.endStrandedGateway(profile)) && (await gateways.startGatewayDetailed(profile)).success;
+        const { success, error } = await gateways.answerInTime(profile, restart(profile));
+        return success || error === GATEWAY_STILL_STARTING;
       },
       async 'stop-gateway'(profile) {
         const ended = await Promise.all([gateways.stopGatewayForGood(profile), endRuns(profileOrActive(profile))]);

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { GATEWAY_STILL_STARTING } from '../../shared/engine/gateway.ts';
 import {
   isProfileRuntimeTransitioning,
   isRemoteMode,
@@ -72,7 +73,10 @@ function queueRestart(
   return outcome;
 }
 
-/** True when a new gateway runs on the present settings and answers. Never rejects. */
+/**
+ * True when a new gateway runs on the present settings and answers; under a lease also when it takes long to come up. Never
+ * rejects.
+ */
 export function restartGateway(run: GatewayRun, profile: string, terms: RestartTerms = {}): Promise<boolean> {
   const { lease, stillWanted = ALWAYS } = terms;
 
@@ -94,9 +98,12 @@ export function restartGateway(run: GatewayRun, profile: string, terms: RestartT
     await Promise.allSettled([run.gatewayStartByProfile.get(profile)?.outcome]);
     if (!(await stillWanted('start'))) return false;
     const terms = { lease, givesWay: () => false };
-    const { success } = await startGatewayDetailed(run, profile, GATEWAY_STARTUP_TIMEOUT_MS, POLL_MS, terms);
-    if (!success) await markGatewayRestartFailed(run, profile);
-    return success;
+    const start = startGatewayDetailed(run, profile, GATEWAY_STARTUP_TIMEOUT_MS, POLL_MS, terms);
+    const { success, error } = await answerInTime(run, profile, start);
+    // One that takes long goes on by itself: the profile's chats wait until the lease is given back.
+    const comesBack = success || error === GATEWAY_STILL_STARTING;
+    if (!comesBack) await markGatewayRestartFailed(run, profile);
+    return comesBack;
   }
 
   const body = () =>
