@@ -117,8 +117,9 @@ export const Chat = memo(function Chat(props: ChatProps) {
   useEffect(() => {
     if (active) void catchUp();
   }, [active, catchUp]);
-  const conversationAt = { sessionId: state.sessionId, profile: props.profile, mode, catchUp };
-  const isUnheard = connected && mode !== 'local' && transport.enabled && !transport.activityKnown;
+  const isHeard = transport.activityKnown;
+  const conversationAt = { sessionId: state.sessionId, profile: props.profile, mode, isHeard, catchUp };
+  const isUnheard = connected && mode !== 'local' && transport.enabled && !isHeard;
   const newsFrom = props.messenger !== undefined ? 'messenger' : isUnheard ? 'engine' : undefined;
   useUnheardNews(conversationAt, inSight && work === 'none' ? newsFrom : undefined);
 

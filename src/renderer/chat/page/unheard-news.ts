@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { usePolling } from '../../use-polling.ts';
 
@@ -9,6 +9,8 @@ interface Conversation {
   sessionId: string | null;
   profile: string | undefined;
   mode: ConnectionMode | undefined;
+  /** The engine tells this window what it does. */
+  isHeard: boolean;
   catchUp(hasNews: true): Promise<boolean>;
 }
 
@@ -18,16 +20,21 @@ interface Conversation {
  * first asked how many messages it has.
  */
 export function useUnheardNews(
-  { sessionId, profile, mode, catchUp }: Conversation,
+  { sessionId, profile, mode, isHeard, catchUp }: Conversation,
   from: keyof typeof LOOK_EVERY_MS | undefined,
 ): void {
   const read = useRef<string>(undefined);
+  const isAsOpened = useRef(true);
+  useEffect(() => {
+    if (isHeard) isAsOpened.current = false;
+  }, [isHeard]);
   async function look(): Promise<void> {
     if (mode === 'local' || !sessionId) return void (await catchUp(true));
     const [found] = await window.ostrelAPI.followSessions([sessionId], profile);
     const present = JSON.stringify([found?.session.id, found?.session.messageCount]);
     if (present === read.current) return;
-    if (await catchUp(true)) read.current = present;
+    const wasJustRead = from === 'engine' && isAsOpened.current && read.current === undefined;
+    if (wasJustRead || (await catchUp(true))) read.current = present;
   }
   usePolling(look, LOOK_EVERY_MS[from ?? 'engine'], from !== undefined);
 }
