@@ -270,6 +270,21 @@ describe('starting', () => {
     expect(running()).toEqual([orphan.pid]);
   });
 
+  test.each(['start', 'stop'])('one that hangs since the last run began it ends at the next %s', async (what) => {
+    vi.stubEnv('OSTREL_STANDIN', 'hang');
+    void start();
+    await expect.poll(() => existsSync(file(OWNER)) && read(OWNER).startedPid).toBeTruthy();
+    const [hung] = running();
+    await gateways.isGatewayAtWork('work');
+    vi.stubEnv('OSTREL_STANDIN', '');
+    change(OWNER, { desktopStartTime: 1, ownerInstanceId: 'before' });
+    gateways = createGateways();
+    if (what === 'stop') expect(await gateways.stopGatewayForGood('work')).toBe(true);
+    else expect(await start()).toMatchObject({ success: true });
+    expect(running()).toEqual(what === 'stop' ? [] : [read(PID).pid]);
+    expect(running()).not.toContain(hung);
+  });
+
   test('not while somebody else changes the engine, and not for a profile that is gone', async () => {
     const lease = beginProfileRuntimeTransition('work');
     expect(await start()).toMatchObject({ error: 'model-environment-transitioning' });

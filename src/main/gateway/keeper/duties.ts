@@ -83,16 +83,19 @@ export function createDuties() {
     untilLook: (now: number) => Math.max(nextLook - now, 0),
     /**
      * Only what was down at two looks in a row counts; at the first look of all, what went down with the computer. Of the
-     * `doubtful`, the last run may have left a process on its way up.
+     * `doubtful`, the last run has left a process that may be on its way up: that has some more time, and is ended then.
      */
     looked(down: readonly string[], now: number, doubtful: readonly string[] = []): void {
       const since = (profile: string) => suspects.get(profile) ?? now;
       const isProved = (profile: string) =>
-        now - since(profile) >= SECOND_LOOK_MS || (isFirstLook && !doubtful.includes(profile));
+        doubtful.includes(profile)
+          ? now - since(profile) >= LOOK_MS
+          : isFirstLook || now - since(profile) >= SECOND_LOOK_MS;
       for (const profile of down) if (isProved(profile) && !duties.has(profile)) addCrashed(profile, now);
       isFirstLook = false;
       suspects = new Map(down.filter((profile) => !duties.has(profile)).map((profile) => [profile, since(profile)]));
-      nextLook = Math.min(now + LOOK_MS, ...[...suspects.values()].map((moment) => moment + SECOND_LOOK_MS));
+      const ages = [...suspects.values()].map((moment) => now - moment); // each is looked at every 20 s
+      nextLook = now + Math.min(LOOK_MS, ...ages.map((age) => SECOND_LOOK_MS - (age % SECOND_LOOK_MS)));
     },
     hasEnded: (profile: string, since: number | undefined) => ends.get(profile)?.since === since,
     /** Its process has ended by itself: that is the first of the two looks. */

@@ -4,7 +4,7 @@ import { isRelaunchPending } from '../../accounts/index.ts';
 import { backendUpdateGeneration } from '../../engine-state/index.ts';
 import { profileExists } from '../../profile-paths/index.ts';
 import { answersHealth, localApiUrl } from '../api-address.ts';
-import { gatewaySettings, isReserved } from '../ownership/owner.ts';
+import { gatewaySettings, mayBeOnItsWay } from '../ownership/owner.ts';
 import { isGatewayRunning, isGatewayWanted } from '../ownership/vacancy.ts';
 import { getProfilePort } from '../ports.ts';
 import { isStartPending, listLocalGatewayProfiles, whenGatewaysGiveWay } from '../profiles.ts';
@@ -110,7 +110,7 @@ async function look(run: GatewayRun): Promise<void> {
       console.warn('[gateway] not looked at:', profile, messageOf(error));
     }
   }
-  run.duties.looked(down, now(), down.filter(isReserved));
+  run.duties.looked(down, now(), down.filter(mayBeOnItsWay));
   run.callKeeper();
 }
 

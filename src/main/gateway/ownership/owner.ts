@@ -1,7 +1,7 @@
 /** Which run of the application a gateway belongs to. */
 import type { GatewayOwnershipCode } from '../../../shared/engine/gateway.ts';
 import type { GivenSettings, RuntimeCredentialIdentity } from '../../cloud/index.ts';
-import { type GatewayOwnershipProbe, isMarkedAlive } from '../../processes/index.ts';
+import { type GatewayOwnershipProbe, isMarkedAlive, pidIsAlive } from '../../processes/index.ts';
 import {
   type DesktopOwnershipIdentity,
   type GatewayOwnerSidecar,
@@ -53,13 +53,14 @@ export function recordGatewayOwnerRuntimeIdentity(
   run: GatewayRun,
   profile: string,
   gatewayPid: number | undefined,
-  { runtimeIdentity, settings }: Pick<GatewayChild, 'runtimeIdentity' | 'settings'>,
+  { runtimeIdentity, settings, proc }: GatewayChild,
 ): boolean {
   const managed = runtimeIdentity.kind === 'quorvel-managed' && { version: 2 as const, runtimeIdentity };
   const path = gatewayOwnerSidecarPath(profile);
   const { raw, sidecar } = readGatewayOwnerSidecar(path);
   const isOurs = sidecar && belongsToThisRun(run, sidecar) && sidecar.gatewayPid === gatewayPid;
-  const isWritten = isOurs && writeGatewayOwnerCas(path, { ...sidecar, ...managed, settings }, raw) === 'written';
+  const isWritten =
+    isOurs && writeGatewayOwnerCas(path, { ...sidecar, ...managed, settings, startedPid: proc.pid }, raw) === 'written';
   return isWritten || !managed;
 }
 
@@ -75,9 +76,12 @@ export function gatewaySettings(profile: string): GivenSettings | undefined {
   }
 }
 
-/** Whether some run was about to start it, and has not seen it answer. */
-export const isReserved = (profile: string): boolean =>
-  readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile)).sidecar?.gatewayPid === NOT_STARTED_YET.pid;
+/** Whether some run has begun to start it, and has not seen it answer: the process may be on its way up. */
+export function mayBeOnItsWay(profile: string): boolean {
+  const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
+  if (sidecar?.gatewayPid !== NOT_STARTED_YET.pid) return false;
+  return sidecar.startedPid === undefined || pidIsAlive(sidecar.startedPid);
+}
 
 export function gatewayOwnerRuntimeIdentity(profile: string): RuntimeCredentialIdentity | undefined {
   const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));

@@ -26,7 +26,7 @@ export async function ownGatewaysOn(run: GatewayRun, profile: string, port: numb
 }
 
 /** Nothing when that can't be told. An engine that the user runs by hand has a home of its own. */
-async function isOwnGateway({ probe }: GatewayRun, profile: string, pid: number): Promise<boolean | undefined> {
+export async function isOwnGateway({ probe }: GatewayRun, profile: string, pid: number): Promise<boolean | undefined> {
   if (Number.isNaN(pid)) return false; // hidden from us, as no gateway of ours is
   const argv = await probe.getProcessCommandLine(pid);
   if (!argv) return undefined;

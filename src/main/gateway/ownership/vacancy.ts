@@ -1,15 +1,21 @@
 import { lstatSync } from 'node:fs';
+import { endProcessTrees, pidIsAlive } from '../../processes/index.ts';
 import { profileHome } from '../../profile-paths/index.ts';
 import { noteEnd } from '../keeper/wake.ts';
 import { getProfilePort } from '../ports.ts';
 import { gatewayWish, noteWish } from '../records/notes.ts';
-import { gatewayOwnerSidecarPath, readGatewayOwnerSidecar } from '../records/owner-sidecar.ts';
+import {
+  type GatewayOwnerSidecar,
+  gatewayOwnerSidecarPath,
+  NOT_STARTED_YET,
+  readGatewayOwnerSidecar,
+} from '../records/owner-sidecar.ts';
 import { gatewayPidPath, sameOwnershipPath } from '../records/pid-record.ts';
 import { removeGatewayOwnerCas, removeGatewayPidCas } from '../records/swap.ts';
 import { type GatewayRun, liveChild } from '../run.ts';
 import { inspectGatewayOwnership } from './inspect.ts';
 import { belongsToThisRun, livingOwnerRefusal } from './owner.ts';
-import { whoHolds } from './port-holder.ts';
+import { isOwnGateway, whoHolds } from './port-holder.ts';
 import { lookAtRecordedGateway, mayBeRunning } from './recorded-gateway.ts';
 import { type GatewayOwnershipResult, refused } from './result.ts';
 
@@ -68,8 +74,18 @@ export async function prepareGatewayVacancy(
   if (raw && !sidecar) return refused('ownership-drift');
   const refusal = sidecar && !belongsToThisRun(run, sidecar) && (await livingOwnerRefusal(run.probe, sidecar));
   if (refusal) return refused(refusal);
-  if (raw && !removeGatewayOwnerCas(path, raw)) return refused('adoption-race');
+  if (sidecar && !(await endLeftStart(run, profile, sidecar))) return refused('owner-unknown');
+  // While a start of this run's is under way, a later run is to find what it has left.
+  if (raw && !liveChild(run, profile) && !removeGatewayOwnerCas(path, raw)) return refused('adoption-race');
   return { controllable: true, code: 'not-running' };
+}
+
+/** An earlier run may have ended while its gateway was on its way up, or hung there. False when that one still lives. */
+async function endLeftStart(run: GatewayRun, profile: string, sidecar: GatewayOwnerSidecar): Promise<boolean> {
+  const { gatewayPid, startedPid } = sidecar;
+  const isLeft = gatewayPid === NOT_STARTED_YET.pid && startedPid && !belongsToThisRun(run, sidecar);
+  if (!isLeft || !pidIsAlive(startedPid) || !(await isOwnGateway(run, profile, startedPid))) return true;
+  return (await endProcessTrees(() => [startedPid], undefined, { verify: [startedPid] })).clean;
 }
 
 /** May this run change what the profile's gateway runs on? */

@@ -12,6 +12,8 @@ export interface GatewayOwnerSidecar {
   desktopStartTime: number;
   gatewayPid: number;
   gatewayStartTime: number;
+  /** The process that was started for it, which tells nothing else of itself until it is up. */
+  startedPid?: number;
   profile: string;
   ostrelHome: string;
   port: number;

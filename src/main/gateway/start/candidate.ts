@@ -117,8 +117,6 @@ async function startProcess(
   const snapshot = await prepareGatewaySpawn(run, profile, await prepared);
   const late = mayNot();
   if (late) return late;
-  // This run may end before the gateway answers, and the next one is to know what it was given.
-  recordGatewayOwnerRuntimeIdentity(run, profile, NOT_STARTED_YET.pid, snapshot);
   const logPath = gatewayLogPath(profile);
   let candidate: GatewayChild;
   try {
@@ -128,6 +126,8 @@ async function startProcess(
     logGatewayError(profile, error);
     return failedStart(error, { logPath });
   }
+  // This run may end before the gateway answers, and the next one is to know what it was given, and to find it.
+  recordGatewayOwnerRuntimeIdentity(run, profile, NOT_STARTED_YET.pid, candidate);
   await trackGatewayChild(run, profile, candidate, snapshot.givenRelayToken);
   return { success: true, running: true, logPath, candidate };
 }
