@@ -446,19 +446,24 @@ describe('stopping and restarting', () => {
     expect(gateways.gatewayRootRetirementState('work')).toBe('pending');
   });
 
-  test('one that hangs on its settings starts anew once they are mended', async () => {
-    vi.stubEnv('OSTREL_STANDIN', 'hang');
-    nextRun();
-    gateways.wantGateway('work');
-    await expect.poll(running).toHaveLength(1);
-    const [hung] = running();
-    vi.stubEnv('OSTREL_STANDIN', '');
-    const now = performance.now.bind(performance);
-    vi.spyOn(performance, 'now').mockImplementation(() => now() + 31_000);
-    gateways.retryGateway('work');
-    await expect.poll(() => gateways.chatApiReadyProbe('work')).toBe(true);
-    expect(running()).not.toContain(hung);
-  });
+  test.each([0, 31_000])(
+    'one that hangs on its settings starts anew once they are mended, after %i ms',
+    async (time) => {
+      vi.stubEnv('OSTREL_STANDIN', 'hang');
+      nextRun();
+      gateways.wantGateway('work');
+      await expect.poll(running).toHaveLength(1);
+      const [hung] = running();
+      vi.stubEnv('OSTREL_STANDIN', '');
+      const now = performance.now.bind(performance);
+      let passed = time;
+      vi.spyOn(performance, 'now').mockImplementation(() => now() + passed);
+      gateways.retryGateway('work');
+      passed = 31_000;
+      await expect.poll(() => gateways.chatApiReadyProbe('work')).toBe(true);
+      expect(running()).not.toContain(hung);
+    },
+  );
 
   test.each([
     ['start', 'moved'],

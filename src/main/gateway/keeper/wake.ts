@@ -38,8 +38,8 @@ export function retryGateway(run: GatewayRun, profile: string): void {
   const now = performance.now();
   run.duties.hurry(now, profile);
   const start = run.gatewayStartByProfile.get(profile);
-  if (start?.terms.givesWay && now - start.began > SLOW_MS) {
-    start.terms.givesWay = () => true;
+  if (start?.terms.givesWay) {
+    start.terms.givesWay = () => performance.now() - start.began > SLOW_MS;
     run.duties.add(profile, now);
   }
   run.callKeeper();

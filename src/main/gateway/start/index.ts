@@ -4,7 +4,7 @@ import { gatewayLogPath } from '../command.ts';
 import { whoHolds } from '../ownership/port-holder.ts';
 import { lookAtRecordedGateway } from '../ownership/recorded-gateway.ts';
 import { getProfilePort } from '../ports.ts';
-import { gatewayWish } from '../records/notes.ts';
+import { gatewayWish, outdatedGateways } from '../records/notes.ts';
 import { type GatewayRun, logGatewayError, messageOf } from '../run.ts';
 import { failedStart, type InitiatedStart, type StartTerms, startGatewayCandidateDetailed } from './candidate.ts';
 import { awaitRunningGateway, establishGatewayStartCandidate, type Patience } from './establish.ts';
@@ -51,7 +51,7 @@ export async function answerInTime(
   const result = await Promise.race([start, wait(ANSWER_MS, undefined, { ref: false })]);
   if (result) return result;
   const underWay = run.gatewayStartByProfile.get(profile);
-  if (underWay) underWay.terms.givesWay ??= () => false;
+  if (underWay) underWay.terms.givesWay ??= () => outdatedGateways.has(profile); // it may hang on what was mended since
   return failedStart(GATEWAY_STILL_STARTING, { running: true, logPath: gatewayLogPath(profile) });
 }
 
