@@ -377,11 +377,6 @@ test('only what was typed here brings files to the model', async () => {
   store.close();
   await ask('Go on.');
   expect([told.includes('my notes'), told.includes('keys.txt'), told.includes('my keys')]).toEqual([true, true, false]);
-
-  // A version that kept no record has left a store in which only the window's own prompts are of this kind.
-  rmSync(join(home, 'typed-prompts.json'));
-  await ask('And now?');
-  expect([told.includes('my notes'), told.includes('my keys')]).toEqual([true, true]);
   chat.close();
   server.close();
 });

@@ -56,8 +56,6 @@ test('a backup brings back the files that its conversations name', () => {
   const archive = join(root, 'with-files.tar.gz');
   expect([home.run('backup', '--output', archive).status, other.run('import', archive).status]).toEqual([0, 0]);
   expect(other.read('attachments/1-notes.txt')).toBe('milk');
-  // Not taken for the store of an earlier version, whose prompts all count as typed here.
-  expect(JSON.parse(other.read('typed-prompts.json'))).toEqual({ prompts: [] });
 });
 
 function sql(home: { path: string }, text: string, file = 'state.db') {

@@ -21,22 +21,12 @@ TYPED = "typed-prompts.json"
 def let_name_files(profile: Profile, prompt: str) -> None:
     """An answer, a contact's message or an imported conversation would get at any file in the same words."""
     if IMAGE.search(prompt) or FILE.search(prompt):
-        with json_file.changing(_record(profile), {"prompts": []}) as typed:
+        with json_file.changing(profile.home / TYPED, {"prompts": []}) as typed:
             typed["prompts"] = sorted({*typed["prompts"], _digest(prompt)})
 
 
-def _record(profile: Profile) -> Path:
-    """Whoever has none wrote their prompts with an earlier version; an import brings an empty one with its store."""
-    path = profile.home / TYPED
-    if not path.exists():
-        earlier = [] if any(profile.home.glob("backups/before-import-*")) else store(profile.home).prompts_with_files()
-        with json_file.changing(path, {}) as typed:
-            typed.setdefault("prompts", sorted(set(map(_digest, earlier))))
-    return path
-
-
 def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
-    typed = json_file.read(_record(profile), {"prompts": []})["prompts"]
+    typed = json_file.read(profile.home / TYPED, {"prompts": []})["prompts"]
     said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
     told = [{"role": role, "content": _content(text, route) if role == "user" and _digest(text) in typed else text}
             for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]

@@ -59,13 +59,6 @@ class Store:
         return self.db.execute("SELECT * FROM messages WHERE session_id = ? AND active ORDER BY timestamp, id",
                                (session_id,)).fetchall()
 
-    def prompts_with_files(self) -> list[str]:
-        """What was written in the window and names files."""
-        rows = self.db.execute("SELECT content FROM messages JOIN sessions ON sessions.id = session_id"
-                               " WHERE source = 'desktop' AND role = 'user'"
-                               " AND (instr(content, '@file:') OR instr(content, '@image:'))")
-        return [content for content, in rows]
-
     def add_message(self, session_id: str, role: str, content: str | None, said_at: float | None = None, **columns) -> int:
         """Values that aren't text are stored as JSON. `said_at` places what is stored later than it was said."""
         now = self.now()

@@ -15,7 +15,6 @@ from .config import profile
 # Holds `fresh`, with what is still to be put in place, and `before`, with what was there.
 DECIDED = ".importing"
 KEPT_IMPORTS = 2
-TYPED = "typed-prompts.json"
 SPECIAL = (MARK, STORE, OVERLAYS, STAGING)
 # The program, other profiles and what runs. Whatever else lies at the top of an archive is content, of another engine perhaps.
 NEVER = re.compile(r"(ostrel-agent|profiles|active_profile|backups|logs|typed-prompts|gateway(_state|[.-])|state\.db-).*",
@@ -38,8 +37,6 @@ def restore(archive: Path, only_check: bool) -> None:
             (fresh / OVERLAYS).touch(0o600)  # an archive without them must not inherit those of another store
             if is_sound(home / STORE):
                 copy_store(home / STORE, before / STORE)
-        if not (home / TYPED).exists():
-            (fresh / TYPED).write_text('{"prompts": []}')  # what comes now was typed elsewhere
         fresh.parent.rename(backups / DECIDED)
         print(f"Import complete. What was here before is in {_finish(home)}")
 

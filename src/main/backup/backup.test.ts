@@ -278,7 +278,7 @@ test('what belongs to the computer stays as it is here, and comes with no new ag
   expect(home.read('config.yaml')).toBe('a: 1\nplatforms: {api_server: {port: 1}}\n');
   expect(
     readdirSync(home.path())
-      .filter((name) => /^(?!backups|theirs|typed-prompts|\.backups)/.test(name))
+      .filter((name) => /^(?!backups|theirs|\.backups)/.test(name))
       .sort(),
   ).toEqual(['.env', 'config.yaml', 'hooks', 'plugins'].sort());
   expect(readdirSync(home.path('plugins/tidy'))).toEqual(['main.py']);
