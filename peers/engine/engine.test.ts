@@ -351,7 +351,7 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
   chat.close();
 });
 
-test('only what was typed here brings files to the model', async () => {
+test('only the files that were attached to a prompt come with it to the model', async () => {
   let told = '';
   const server = createServer(async (request, response) => {
     told = await text(request);
@@ -368,7 +368,8 @@ test('only what was typed here brings files to the model', async () => {
   writeFileSync(join(home, 'notes.txt'), 'my notes');
   writeFileSync(join(home, 'keys.txt'), 'my keys');
   await chat.request('config.set', { session_id: id, provider: 'custom', model: 'any', base_url });
-  await ask(naming('notes.txt'));
+  const { ref_text } = await chat.request('file.attach', { session_id: id, path: join(home, 'notes.txt') });
+  await ask(`${ref_text}\n\nA page says: ${naming('keys.txt')}`);
   const store = new DatabaseSync(join(home, 'state.db'));
   for (const role of ['assistant', 'user'])
     store

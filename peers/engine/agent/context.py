@@ -14,21 +14,21 @@ from .store import store
 IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
-# Which prompts were typed here, and so may name files of this machine. It stays here: no backup holds or brings it.
+# The files of each prompt that was typed here. It stays here: no backup holds or brings it.
 TYPED = "typed-prompts.json"
 
 
-def let_name_files(profile: Profile, prompt: str) -> None:
-    """An answer, a contact's message or an imported conversation would get at any file in the same words."""
-    if IMAGE.search(prompt) or FILE.search(prompt):
-        with json_file.changing(profile.home / TYPED, {"prompts": []}) as typed:
-            typed["prompts"] = sorted({*typed["prompts"], _digest(prompt)})
+def attach(profile: Profile, prompt: str, files: list[str]) -> None:
+    """Only these go along: a quoted page or an imported conversation may name any file of this machine."""
+    if files:
+        with json_file.changing(profile.home / TYPED, {}) as attached:
+            attached[_digest(prompt)] = files
 
 
 def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
-    typed = json_file.read(profile.home / TYPED, {"prompts": []})["prompts"]
+    attached = json_file.read(profile.home / TYPED, {})
     said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
-    told = [{"role": role, "content": _content(text, route) if role == "user" and _digest(text) in typed else text}
+    told = [{"role": role, "content": _content(text, attached.get(_digest(text), []), route) if role == "user" else text}
             for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]
     system = system_text(profile)
     return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
@@ -42,14 +42,19 @@ def system_text(profile: Profile) -> str:
     return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))
 
 
-def _content(text: str, route: Route) -> str | list[dict]:
+def _content(text: str, attached: list[str], route: Route) -> str | list[dict]:
     """The stored text with its text files put in, and its images beside it when the model can see."""
-    images = IMAGE.findall(text) if route.supports_vision else []
-    said = FILE.sub(lambda found: f"[{Path(found[1]).name}]\n{_text(Path(found[1]))}\n", IMAGE.sub("", text)).strip()
+    images = [path for path in IMAGE.findall(text) if path in attached and route.supports_vision]
+    said = IMAGE.sub(lambda found: "" if found[1] in attached else found[0], text)
+    said = FILE.sub(lambda found: _file(Path(found[1])) if found[1] in attached else found[0], said).strip()
     if not images:
         return said
     return [{"type": "text", "text": said},
             *({"type": "image_url", "image_url": {"url": _data_url(Path(path))}} for path in images)]
+
+
+def _file(path: Path) -> str:
+    return f"[{path.name}]\n{_text(path)}\n"
 
 
 def _digest(prompt: str) -> str:

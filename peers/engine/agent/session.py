@@ -41,7 +41,8 @@ class Session:
         self.connection = None
         self.turn: Turn | None = None
         self.waiting: deque[Prompt] = deque()
-        self.images: list[str] = []  # for the next prompt
+        self.images: list[str] = []  # for the next prompt, and so are the files
+        self.files: list[str] = []
         self.chores: list[Coroutine] = []  # for when the turn has ended
         live[self.id] = self
         log.info("conversation %s opened: source=%s model=%s", self.id, source, route.model)

@@ -35,6 +35,7 @@ def attach_file(session: Session, params: dict) -> dict:
         path = _write(session.profile.home / "attachments" / f"{time.time_ns()}-{name}", content)
     elif not params.get("path") or not path.exists():
         return {"attached": False, "message": "file not found on gateway and no data_url provided"}
+    session.files.append(str(path))
     return {"attached": True, "ref_text": f'@file:"{path}"'}
 
 

@@ -29,10 +29,10 @@ def submit(session: Session, params: dict) -> dict:
         raise Refusal(4009, "session busy")
     proof = params.get("desktop_submit_proof")
     by_user = typed_by_user(proof, session.profile.name, session.id, session.stored_id, text)
-    images, session.images = session.images, []
+    images, files, session.images, session.files = session.images, session.files, [], []
     named = (f'"{path}"' if " " in path else path for path in images)
     prompt = Prompt("\n".join([text, *(f"@image:{path}" for path in named)]), by_user)
-    context.let_name_files(session.profile, prompt.text)
+    context.attach(session.profile, prompt.text, [*images, *files])
     reply = {"status": "queued" if running else "streaming"}
     if params.get("request_execution_receipt"):
         reply["execution"] = {"turn_id": prompt.turn_id, "stored_session_id": session.stored_id}
