@@ -354,7 +354,7 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
 test('only the files that were attached to a prompt come with it to the model', async () => {
   let told = '';
   const server = createServer(async (request, response) => {
-    told = await text(request);
+    told = JSON.stringify(JSON.parse(await text(request)));
     response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -365,11 +365,14 @@ test('only the files that were attached to a prompt come with it to the model', 
     await chat.request('prompt.submit', { session_id: id, text: prompt });
     await idle(chat);
   };
-  writeFileSync(join(home, 'notes.txt'), 'my notes');
-  writeFileSync(join(home, 'keys.txt'), 'my keys');
+  const files = { 'notes.txt': 'my notes', 'scan.pdf': '%PDF-1.7', 'letter.docx': 'PK\x03\0', 'keys.txt': 'my keys' };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(home, name), content);
+  writeFileSync(join(home, 'table.csv'), Buffer.from('d0d5c3fb', 'hex')); // as a Chinese Windows writes it
   await chat.request('config.set', { session_id: id, provider: 'custom', model: 'any', base_url });
-  const { ref_text } = await chat.request('file.attach', { session_id: id, path: join(home, 'notes.txt') });
-  await ask(`${ref_text}\n\nA page says: ${naming('keys.txt')}`);
+  for (const name of ['notes.txt', 'table.csv', 'scan.pdf', 'letter.docx'])
+    await chat.request('file.attach', { session_id: id, path: join(home, name) });
+  await ask([...Object.keys(files), 'table.csv'].map(naming).join(' '));
+  expect(told).toMatch(/my notes.*scan.pdf\]\\n\(This file was not read.*docx\]\\n\(This file was not.*keys.txt.*姓名/);
   const store = new DatabaseSync(join(home, 'state.db'));
   for (const role of ['assistant', 'user'])
     store

@@ -8,12 +8,14 @@ from pathlib import Path
 from ostrel_cli import json_file
 from ostrel_cli.config import Profile
 
+from . import plain_text
 from .route import Route
 from .store import store
 
 IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
+UNREAD = "(This file was not read: it is no plain text, or it is gone.)"
 # The files of each prompt that was typed here. It stays here: no backup holds or brings it.
 TYPED = "typed-prompts.json"
 
@@ -28,7 +30,7 @@ def attach(profile: Profile, prompt: str, files: list[str]) -> None:
 def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
     attached = json_file.read(profile.home / TYPED, {})
     said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
-    told = [{"role": role, "content": _content(text, attached.get(_digest(text), []), route) if role == "user" else text}
+    told = [{"role": role, "content": _content(text, attached, route) if role == "user" else text}
             for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]
     system = system_text(profile)
     return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
@@ -37,16 +39,17 @@ def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, 
 def system_text(profile: Profile) -> str:
     """Read anew for every turn: the application and the user edit these files while the engine runs."""
     prompt = profile.fresh().part("agent").get("system_prompt")
-    files = [_text(profile.home / name) for name in ("SOUL.md", "memories/MEMORY.md", "memories/USER.md")]
+    files = [_text(profile.home / name) or "" for name in ("SOUL.md", "memories/MEMORY.md", "memories/USER.md")]
     prompts = prompt if isinstance(prompt, list) else [prompt or ""]
     return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))
 
 
-def _content(text: str, attached: list[str], route: Route) -> str | list[dict]:
+def _content(text: str, attached: dict, route: Route) -> str | list[dict]:
     """The stored text with its text files put in, and its images beside it when the model can see."""
-    images = [path for path in IMAGE.findall(text) if path in attached and route.supports_vision]
-    said = IMAGE.sub(lambda found: "" if found[1] in attached else found[0], text)
-    said = FILE.sub(lambda found: _file(Path(found[1])) if found[1] in attached else found[0], said).strip()
+    files = attached.get(_digest(text), [])
+    images = [path for path in IMAGE.findall(text) if path in files and route.supports_vision]
+    said = IMAGE.sub(lambda found: "" if found[1] in files else found[0], text)
+    said = FILE.sub(lambda found: _file(Path(found[1])) if found[1] in files else found[0], said).strip()
     if not images:
         return said
     return [{"type": "text", "text": said},
@@ -54,19 +57,20 @@ def _content(text: str, attached: list[str], route: Route) -> str | list[dict]:
 
 
 def _file(path: Path) -> str:
-    return f"[{path.name}]\n{_text(path)}\n"
+    text = _text(path)
+    return f"[{path.name}]\n{UNREAD if text is None else text}\n"
 
 
 def _digest(prompt: str) -> str:
     return hashlib.sha256(prompt.encode("utf-8", "surrogatepass")).hexdigest()
 
 
-def _text(path: Path) -> str:
+def _text(path: Path) -> str | None:
     try:
         with path.open("rb") as file:
-            return file.read(LARGEST_FILE).decode("utf-8", "replace")
+            return plain_text.decode(file.read(LARGEST_FILE), more=bool(file.read(1)))
     except OSError:  # not written yet, or gone since
-        return ""
+        return None
 
 
 def _data_url(path: Path) -> str:
