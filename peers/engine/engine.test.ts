@@ -352,9 +352,10 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
 });
 
 test('only the files that were attached to a prompt come with it to the model', async () => {
-  let told = '';
+  let [told, isBlind] = ['', false];
   const server = createServer(async (request, response) => {
     told = JSON.stringify(JSON.parse(await text(request)));
+    if (isBlind && told.includes('image_url')) response.writeHead(400);
     response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -381,6 +382,13 @@ test('only the files that were attached to a prompt come with it to the model', 
   store.close();
   await ask('Go on.');
   expect([told.includes('my notes'), told.includes('keys.txt'), told.includes('my keys')]).toEqual([true, true, false]);
+
+  await chat.request('image.attach_bytes', { session_id: id, content_base64: btoa('png'), filename: 'a.png' });
+  await ask('Look');
+  expect(told).toContain('{"type":"text","text":"Look"},{"type":"image_url"');
+  isBlind = true;
+  await ask('And now?');
+  expect(told).toContain('"Look\\n\\n(A picture was attached here');
   chat.close();
   server.close();
 });

@@ -9,13 +9,13 @@ from ostrel_cli import json_file
 from ostrel_cli.config import Profile
 
 from . import plain_text
-from .route import Route
 from .store import store
 
 IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
 UNREAD = "(This file was not read: it is no plain text, or it is gone.)"
+UNSEEN = "(A picture was attached here, but it did not reach you.)"
 # The files of each prompt that was typed here. It stays here: no backup holds or brings it.
 TYPED = "typed-prompts.json"
 
@@ -27,10 +27,10 @@ def attach(profile: Profile, prompt: str, files: list[str]) -> None:
             attached[_digest(prompt)] = files
 
 
-def messages(profile: Profile, stored_id: str, seeds: list[dict], route: Route, unstored: list[str]) -> list[dict]:
+def messages(profile: Profile, stored_id: str, seeds: list[dict], unstored: list[str]) -> list[dict]:
     attached = json_file.read(profile.home / TYPED, {})
     said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
-    told = [{"role": role, "content": _content(text, attached, route) if role == "user" else text}
+    told = [{"role": role, "content": _content(text, attached.get(_digest(text), [])) if role == "user" else text}
             for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]
     system = system_text(profile)
     return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
@@ -44,16 +44,19 @@ def system_text(profile: Profile) -> str:
     return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))
 
 
-def _content(text: str, attached: dict, route: Route) -> str | list[dict]:
-    """The stored text with its text files put in, and its images beside it when the model can see."""
-    files = attached.get(_digest(text), [])
-    images = [path for path in IMAGE.findall(text) if path in files and route.supports_vision]
+def without_images(messages: list[dict]) -> list[dict]:
+    """For a model that takes plain text only: each image has a sentence in its place."""
+    return [{**message, "content": "\n\n".join(part.get("text", UNSEEN) for part in message["content"])}
+            if isinstance(message.get("content"), list) else message for message in messages]
+
+
+def _content(text: str, files: list[str]) -> str | list[dict]:
+    """The stored text with its text files put in, and its images beside it."""
+    images = [path for path in IMAGE.findall(text) if path in files]
     said = IMAGE.sub(lambda found: "" if found[1] in files else found[0], text)
     said = FILE.sub(lambda found: _file(Path(found[1])) if found[1] in files else found[0], said).strip()
-    if not images:
-        return said
-    return [{"type": "text", "text": said},
-            *({"type": "image_url", "image_url": {"url": _data_url(Path(path))}} for path in images)]
+    words = [{"type": "text", "text": said}] if said else []  # some refuse an empty one
+    return [*words, *(_image(Path(path)) for path in images)] if images else said
 
 
 def _file(path: Path) -> str:
@@ -73,6 +76,10 @@ def _text(path: Path) -> str | None:
         return None
 
 
-def _data_url(path: Path) -> str:
+def _image(path: Path) -> dict:
     kind = mimetypes.guess_type(path)[0] or "application/octet-stream"
-    return f"data:{kind};base64,{base64.b64encode(path.read_bytes()).decode()}"
+    try:
+        content = base64.b64encode(path.read_bytes()).decode()
+    except OSError:  # gone since
+        return {"type": "text", "text": UNSEEN}
+    return {"type": "image_url", "image_url": {"url": f"data:{kind};base64,{content}"}}

@@ -10,9 +10,13 @@ from urllib.parse import urlsplit
 from urllib.request import ProxyHandler, Request, build_opener
 
 from . import managed
+from .context import without_images
 from .failures import TurnFailed
 from .json_text import read_json
 from .route import Route, is_local
+
+# How a model answers that takes no images, whichever server it runs on.
+BLIND = (400, 404, 413, 415, 422, 500)
 
 
 async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
@@ -57,6 +61,17 @@ async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
 
 
 def _open(route: Route, messages: list[dict]):
+    text_only = without_images(messages)
+    if route.supports_vision is not False and text_only != messages:
+        try:
+            return _post(route, messages)
+        except HTTPError as error:
+            if error.code not in BLIND:
+                raise
+    return _post(route, text_only)
+
+
+def _post(route: Route, messages: list[dict]):
     base = route.base_url.rstrip("/")
     if not urlsplit(base).path:
         base += "/v1"

@@ -101,7 +101,7 @@ class Turn:
 
     async def _ask_model(self) -> None:
         session = self.session
-        told = context.messages(session.profile, session.stored_id, session.seeds, session.route, self.record.unstored)
+        told = context.messages(session.profile, session.stored_id, session.seeds, self.record.unstored)
         async with aclosing(model.stream(session.route, told)) as pieces:
             async for piece in pieces:
                 if self.steered:
