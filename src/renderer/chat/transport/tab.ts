@@ -51,8 +51,8 @@ interface RuntimeSession {
   storedRoute?: string;
   /** The page's model when it was last told of a proven route. */
   convergedRoute?: string;
-  /** What the engine was last told about images, and for which choice of the page's; both as text. */
-  vision?: { told: string; choice: string } | undefined;
+  /** What the engine was last told about images, as text. */
+  vision?: string | undefined;
   reasoningSegmentClosed: boolean;
   /** What the engine reported last as an error of the running turn, which may go on all the same. */
   lastError?: string | undefined;

@@ -141,6 +141,15 @@ test('whether the model takes images must be certain for an image, and only for 
   expect(engine.asked('prompt.submit')).toHaveLength(1);
 });
 
+test('what is changed at the model counts from the next message on', async () => {
+  const chat = openPage();
+  for (const takesImages of [null, null, false]) {
+    main.getModelVisionCapability.mockResolvedValue(takesImages as null);
+    await chat.send('Hi');
+  }
+  expect(engine.sent('session.vision').map((it) => it.supports_vision)).toEqual([null, false]);
+});
+
 test.each([
   ['has just started gets a second look', 'runtime-identity-unavailable', 1],
   ['has the credentials of before is connected anew', 'runtime-identity-mismatch', 2],

@@ -10,23 +10,20 @@ import type { Tab } from '../tab.ts';
 export async function confirmVision(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
   const { identity } = tab;
   try {
-    await synchronize(tab, client, imageAttached);
+    await synchronize(tab, client);
   } catch (error) {
     if (identity !== tab.identity) throw new Error('org-context-changed');
     if (!imageAttached) return console.warn('[session.vision] 视觉能力同步失败，继续发送文字', error);
-    await synchronize(tab, client, true).catch((cause) => {
+    await synchronize(tab, client).catch((cause) => {
       throw new Error(t('errors.imagesUnconfirmed'), { cause });
     });
   }
 }
 
-async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
-  const { session, options } = tab;
+/** Asks at every message: what the user changes at the model counts from the next one on. */
+async function synchronize({ session, options }: Tab, client: DashboardSocket): Promise<void> {
   const { id, pin } = session;
   if (!pin || id === null) throw new Error('session-vision-route-unavailable');
-  const choice = JSON.stringify([pin, options.supportsVision]);
-  // Only for an image is it worth asking at every message.
-  if (session.vision?.choice === choice && !imageAttached) return;
   const { provider, model, baseUrl, apiMode } = pin;
   const takesImages: boolean | null = await window.ostrelAPI.getModelVisionCapability(
     provider,
@@ -36,6 +33,7 @@ async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boo
     apiMode,
   );
   const told = JSON.stringify([pin, takesImages]);
-  if (session.vision?.told !== told) await synchronizeSessionVision(client, id, pin, takesImages);
-  session.vision = { told, choice };
+  if (session.vision === told) return;
+  await synchronizeSessionVision(client, id, pin, takesImages);
+  session.vision = told;
 }
