@@ -14,6 +14,8 @@ from .store import store
 IMAGE = re.compile(r'^@image:"?([^"\n]+)"?$', re.MULTILINE)
 FILE = re.compile(r'@file:"([^"\n]+)"')
 LARGEST_FILE = 1 << 20
+ONLY_TALKS = ("You answer in text only. You have no tools: you can't run commands, browse, or open or make files."
+              " What is attached is in the conversation.")
 UNREAD = "(This file was not read: it is no plain text, or it is gone.)"
 UNSEEN = "(A picture was attached here, but it did not reach you.)"
 # The files of each prompt that was typed here. It stays here: no backup holds or brings it.
@@ -32,8 +34,7 @@ def messages(profile: Profile, stored_id: str, seeds: list[dict], unstored: list
     said = [(row["role"], row["content"]) for row in store(profile.home).messages(stored_id)]
     told = [{"role": role, "content": _content(text, attached.get(_digest(text), [])) if role == "user" else text}
             for role, text in (*said, *(("user", text) for text in unstored)) if role in ("user", "assistant") and text]
-    system = system_text(profile)
-    return [*([{"role": "system", "content": system}] if system else []), *seeds, *told]
+    return [{"role": "system", "content": system_text(profile)}, *seeds, *told]
 
 
 def system_text(profile: Profile) -> str:
@@ -41,7 +42,7 @@ def system_text(profile: Profile) -> str:
     prompt = profile.fresh().part("agent").get("system_prompt")
     files = [_text(profile.home / name) or "" for name in ("SOUL.md", "memories/MEMORY.md", "memories/USER.md")]
     prompts = prompt if isinstance(prompt, list) else [prompt or ""]
-    return "\n\n".join(filter(None, (str(text).strip() for text in (*files, *prompts))))
+    return "\n\n".join(filter(None, (str(text).strip() for text in (ONLY_TALKS, *files, *prompts))))
 
 
 def without_images(messages: list[dict]) -> list[dict]:
