@@ -14,6 +14,8 @@
  *     core-dependency-gate.json       { "schemaVersion": 1, "sha256": "…" }: vouches for that program, and goes with it
  *     models-dev-snapshot.json        { "PROVIDER": { "models": { … } } }: the engine's `models_dev_cache.json`, for a machine
  *                                     without a network
+ *     pairing/pairing_runner.py       approves a messenger's contacts
+ *     weixin-qr/weixin_qr_runner.py   signs in to Weixin
  *
  * Everything is shipped as it came. Each `path` is that of the installed file, below the engine's program folder.
  *
@@ -25,6 +27,22 @@
  * `install.sh` is run with `OSTREL_INSTALL_DIR`, the folder that the engine's program goes into, `OSTREL_HOME` above it, and
  * `--offline --payload-dir DIR --skip-setup --branch REF`; for an update also with `--update-only --skip-browser`. It has
  * succeeded when it ends with 0 and the engine starts. `install.ps1` gets the same as `-Offline -PayloadDir …`.
+ *
+ * The two runners ask the engine's own modules, and print JSON, one object a line. Those in `resources`, which are shipped
+ * where the release has none, know the stand-in's modules alone. The engine's Python runs them, in its program folder;
+ * HOME is the profile's.
+ *
+ *     pairing_runner.py               with `--profile NAME` at the end, unless it's the default profile
+ *       list                          { "ok": true, "pending": [CONTACT and "code": "any mark", "age_minutes": 3] }
+ *       list-approved                 { "ok": true, "approved": [CONTACT] }
+ *       approve PLATFORM CODE         { "ok": true, "approved": CONTACT }
+ *       revoke PLATFORM USER_ID       { "ok": true, "revoked": true }
+ *                                     CONTACT is { "platform": "weixin", "user_id": "…", "user_name": "…" }; a failure is
+ *                                     { "ok": false, "error": "…" }, best "locked-out" or "invalid-or-expired-code"
+ *     weixin_qr_runner.py HOME        { "status": "qr", "qrcode_img_content": "what the code says", "expires_in": 60 }
+ *                                     { "status": "scaned" }
+ *                                     { "status": "result", "credentials": { "account_id": "…", "token": "…", "base_url": "…" } }
+ *                                     or { "status": "failed", "reason": "…" }
  */
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readFileSync, statSync } from 'node:fs';
@@ -39,6 +57,8 @@ const FACTS = [
   'check-core-deps.py',
   'core-dependency-gate.json',
   'models-dev-snapshot.json',
+  'pairing',
+  'weixin-qr',
 ];
 
 export interface EngineRelease {
@@ -116,7 +136,7 @@ export const installerDigests = ({ folder }: EngineRelease): Record<string, stri
 const differs = (from: string, to: string) =>
   !existsSync(to) || statSync(from).isDirectory() || !readFileSync(from).equals(readFileSync(to));
 
-/** Puts into an application's resources what it needs of the release. The online edition gets its installer elsewhere. */
+/** Puts into an application's resources what it needs of the release, over what lies there. The online edition gets its installer elsewhere. */
 export function layOutRelease({ folder, payload }: EngineRelease, resources: string, withEngine: boolean): void {
   // The payload last: its manifest says that the rest is there.
   for (const name of [...FACTS, ...(withEngine ? [...INSTALLERS, payload ?? ''] : [])])

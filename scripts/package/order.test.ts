@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildEnginePayload } from '../engine-payload.ts';
+import { layOutRelease, readRelease } from '../engine-release.ts';
 import { prepareMirrors } from './mirror-folders.ts';
 import { readOrder } from './order.ts';
 import { emptySettings } from './settings.ts';
@@ -65,6 +66,16 @@ test.each<[string, object, string[], RegExp]>([
 ])('%s is refused', async (_, settings, words, reason) => {
   const inFolder = words.map((word) => (word.startsWith('--') ? word : path(word)));
   await expect(order(settings, ...inFolder)).rejects.toThrow(reason);
+});
+
+test("a release's own runner is shipped in place of the stand-in's", () => {
+  const runner = 'pairing/pairing_runner.py';
+  for (const [place, text] of Object.entries({ resources: "the stand-in's", release: 'its own' })) {
+    mkdirSync(path(`${place}/pairing`), { recursive: true });
+    writeFileSync(path(`${place}/${runner}`), text);
+  }
+  layOutRelease(readRelease(path('release')), path('resources'), false);
+  expect(readFileSync(path(`resources/${runner}`), 'utf8')).toBe('its own');
 });
 
 test('a given release keeps its name and lists, and each mirror gets all that it gives away', async () => {
