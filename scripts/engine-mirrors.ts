@@ -58,7 +58,7 @@ export async function serveMirrors(resources: string, published?: string): Promi
   const mirrors = [`${address}/first`, `${address}/second`];
   await buildEnginePayload(join(engine, 'source'));
   const release = readRelease(join(engine, 'source'));
-  const installerSha256 = await publishRelease(release, mirrors, engine);
+  const installerSha256 = await publishRelease(release, mirrors, [engine]);
   await mkdir(resources, { recursive: true });
   const settings = { ref: release.ref, installerSha256, mirrors, updateKey: BUILD_SETTINGS.updateKey };
   await writeFile(join(resources, 'engine-release.json'), JSON.stringify(settings));

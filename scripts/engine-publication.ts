@@ -10,14 +10,16 @@ import {
   createReadStream,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
-  renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { digestOf, type EngineRelease, INSTALLERS } from './engine-release.ts';
+import { digestOf, type EngineRelease, INSTALLERS, type Installer } from './engine-release.ts';
 
 /** The same payload makes the same archive, so that installers given away earlier stay right. */
 const REPEATABLE = ['--sort=name', '--mtime=@0', '--owner=0', '--group=0', '--numeric-owner', '--mode=u=rwX,go=rX'];
@@ -31,34 +33,54 @@ interface PublishedPayload {
   packed: boolean;
 }
 
-/** Writes below `folder` what each mirror has of the release. Answers the digests of the installers there. */
+/**
+ * Writes below each of `folders` what that mirror has of the release, and answers the digests of the installers there.
+ * An installer that was given away stays as it is: the packages that are out take no other under its release's name.
+ */
 export async function publishRelease(
   release: EngineRelease,
   mirrors: string[],
-  folder: string,
+  folders: string[],
+  installers: readonly Installer[] = INSTALLERS,
 ): Promise<Record<string, string>> {
   const place = `releases/${release.ref}`;
-  mkdirSync(join(folder, place), { recursive: true });
-  const published = release.payload && (await publishPayload(release, join(folder, place)));
-  const payload = published && {
-    ...published,
-    addresses: mirrors.map((mirror) => `${mirror.replace(/\/+$/, '')}/${place}/${published.name}`),
-  };
-  const digests: Record<string, string> = {};
-  for (const name of INSTALLERS.filter((name) => existsSync(join(release.folder, name)))) {
-    const own = readFileSync(join(release.folder, name));
-    const installer = payload ? fetchingInstaller[name](own, payload) : own;
-    writeFileSync(join(folder, place, name), installer);
-    digests[name] = digestOf(installer);
+  const bases = mirrors.map((mirror) => `${mirror.replace(/\/+$/, '')}/${place}`);
+  const work = mkdtempSync(join(tmpdir(), 'quorvel-payload-'));
+  try {
+    const payload = release.payload ? await packPayload(release, bases, work) : undefined;
+    const scripts = installers
+      .filter((name) => existsSync(join(release.folder, name)))
+      .map((name): [string, Buffer] => {
+        const own = readFileSync(join(release.folder, name));
+        return [name, payload ? Buffer.from(fetchingInstaller[name](own, payload)) : own];
+      });
+    const places = folders.map((folder) => join(folder, place));
+    refuseOthers(release.ref, places, scripts);
+    for (const folder of places) {
+      mkdirSync(folder, { recursive: true });
+      if (payload) copyFileSync(payload.archive, join(folder, payload.name));
+      for (const [name, script] of scripts) writeFileSync(join(folder, name), script);
+    }
+    return Object.fromEntries(scripts.map(([name, script]) => [name, digestOf(script)]));
+  } finally {
+    rmSync(work, { recursive: true });
   }
-  return digests;
 }
 
-async function publishPayload({ folder, payload = '' }: EngineRelease, place: string) {
+function refuseOthers(ref: string, places: string[], scripts: [string, Buffer][]): void {
+  const holdsAnother = (place: string) =>
+    scripts.some(([name, script]) => existsSync(join(place, name)) && !readFileSync(join(place, name)).equals(script));
+  const taken = places.filter(holdsAnother);
+  if (taken.length === 0) return;
+  const reason = `There is another engine called ${ref} already, or the same for other mirrors`;
+  const advice = 'Take a new name, or delete these folders if nobody has a package with it yet';
+  throw new Error(`${reason}. ${advice}:\n${taken.map((place) => `  - ${place}`).join('\n')}`);
+}
+
+async function packPayload({ folder, payload = '' }: EngineRelease, bases: string[], work: string) {
   const packed = payload.endsWith('.tar');
-  const archive = join(place, 'payload.new');
-  if (packed) copyFileSync(join(folder, payload), archive);
-  else {
+  const archive = packed ? join(folder, payload) : join(work, 'payload');
+  if (!packed) {
     const source = join(folder, payload);
     const names = readdirSync(source, { recursive: true, encoding: 'utf8' });
     const format = names.some((name) => /[^ -~]/.test(name)) ? WITH_ANY_NAME : [];
@@ -69,8 +91,7 @@ async function publishPayload({ folder, payload = '' }: EngineRelease, place: st
   const sha256 = hash.digest('hex');
   // Named by its content: the packages of two systems may bring different ones under one ref.
   const name = `payload-${sha256.slice(0, 12)}${packed ? '.tar' : '.tar.gz'}`;
-  renameSync(archive, join(place, name));
-  return { name, sha256, packed };
+  return { archive, name, addresses: bases.map((base) => `${base}/${name}`), sha256, packed };
 }
 
 const base64Lines = (content: Buffer) => (content.toString('base64').match(/.{1,76}/g) ?? []).join('\n');
@@ -79,7 +100,7 @@ const base64Lines = (content: Buffer) => (content.toString('base64').match(/.{1,
 const withoutMark = (script: Buffer) =>
   script.toString('latin1', 0, 3) === '\xef\xbb\xbf' ? script.subarray(3) : script;
 
-const fetchingInstaller: Record<(typeof INSTALLERS)[number], (own: Buffer, payload: PublishedPayload) => string> = {
+const fetchingInstaller: Record<Installer, (own: Buffer, payload: PublishedPayload) => string> = {
   'install.sh': (own, { addresses, sha256, packed }) => `#!/usr/bin/env bash
 # Fetches the engine from a mirror, and lets the engine's own installer do the rest.
 # Not in /tmp, which may lie in the memory.

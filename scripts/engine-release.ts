@@ -51,6 +51,7 @@ import { fieldsOf, jsonOf, listOf, textOf } from '../src/shared/record.ts';
 import { printHelp } from './help.ts';
 
 export const INSTALLERS = ['install.sh', 'install.ps1'] as const;
+export type Installer = (typeof INSTALLERS)[number];
 const PAYLOADS = ['offline-payload.tar', 'offline-payload'];
 const FACTS = [
   'engine-startup-files.json',
@@ -100,7 +101,7 @@ function startUpFaults(folder: string): string[] {
 /** Why the release can't be shipped. */
 export function releaseFaults(
   { folder, ref, payload }: EngineRelease,
-  needs: { installer: (typeof INSTALLERS)[number]; payload: boolean },
+  needs: { installer: Installer; payload: boolean },
 ): string[] {
   const own = textOf(jsonIn(folder, 'engine-release.json').ref);
   const gate = jsonIn(folder, 'core-dependency-gate.json');

@@ -18,12 +18,11 @@ function write(file: string, content: string | Buffer): void {
   writeFileSync(file, content);
 }
 
-/** Fills the folders with all but the package. Answers them, and the digests of the engine's installers in them. */
-export async function prepareMirrors({ settings, release, skills, announcements }: Order, below: string) {
+/** Fills the folders with all but the package. Answers them, and the digest of the engine's installer in them. */
+export async function prepareMirrors({ settings, release, installer, skills, announcements }: Order, below: string) {
   const folders = settings.mirrors.map((mirror) => join(below, folderOf(mirror)));
-  let installerSha256: Record<string, string> = {};
+  const installerSha256 = await publishRelease(release, settings.mirrors, folders, [installer]);
   for (const [index, folder] of folders.entries()) {
-    installerSha256 = await publishRelease(release, settings.mirrors, folder);
     const base = `${settings.mirrors[index]?.replace(/\/+$/, '')}/plaza`;
     const shelf = skills ? await plazaFiles(base, skills) : new Map([['index.json', '{"entries":[]}']]);
     for (const [path, content] of shelf) write(join(folder, 'plaza', path), content);

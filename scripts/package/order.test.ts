@@ -98,4 +98,6 @@ test('a given release keeps its name and lists, and each mirror gets all that it
   expect(await prepareMirrors(asked, path('again')), 'installers given away stay right').toMatchObject({
     installerSha256,
   });
+  writeFileSync(path('acme/install.sh'), 'exit');
+  await expect(prepareMirrors(asked, path('mirrors'))).rejects.toThrow(/another engine called acme-7/);
 });

@@ -6,7 +6,7 @@ import { parseArgs } from 'node:util';
 import { BUILD_SETTINGS, type BuildSettings } from '../../src/shared/build-settings.ts';
 import { fieldsOf, jsonOf } from '../../src/shared/record.ts';
 import { checkoutEngine, type Distribution, dist } from '../build.ts';
-import { type EngineRelease, readRelease, releaseFaults } from '../engine-release.ts';
+import { type EngineRelease, type Installer, readRelease, releaseFaults } from '../engine-release.ts';
 import { readSettings, settingFaults } from './settings.ts';
 
 export interface Order {
@@ -18,6 +18,8 @@ export interface Order {
   version: string | undefined;
   settings: BuildSettings;
   release: EngineRelease;
+  /** The release's, for the package's system. */
+  installer: Installer;
   isStandIn: boolean;
   /** A folder of skills for the marketplace. */
   skills: string | undefined;
@@ -83,6 +85,7 @@ export async function readOrder(words: string[]): Promise<Order> {
       version,
       settings,
       release,
+      installer: needs.installer,
       skills,
       announcements,
       sign,
