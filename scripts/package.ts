@@ -43,6 +43,8 @@ async function carryOut(order: Order): Promise<void> {
   if (empty.length > 0) console.log(`Left empty in the settings: ${empty.join(', ')}.`);
   for (const [index, folder] of (mirrors?.folders ?? []).entries())
     console.log(`Copy ${folder}/* to ${order.settings.mirrors[index]}`);
+  if (mirrors && mirrors.empty.length > 0)
+    console.log(`Empty, to be left out where a mirror has its own: ${mirrors.empty.join(', ')}`);
   console.log(file);
 }
 

@@ -1,5 +1,5 @@
-/** For each mirror a folder with all that it gives away, to be copied there as it is. */
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+/** For each mirror a folder with all that it gives away, to be copied there. */
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { publishRelease } from '../engine-publication.ts';
 import { plazaFiles } from '../plaza-shelf.ts';
@@ -18,17 +18,26 @@ function write(file: string, content: string | Buffer): void {
   writeFileSync(file, content);
 }
 
-/** Fills the folders with all but the package. Answers them, and the digest of the engine's installer in them. */
+/**
+ * Fills the folders with all but the package. Answers them, the digest of the engine's installer in them, and the names of
+ * the files that are empty, since they were never given: the mirror may have its own.
+ */
 export async function prepareMirrors({ settings, release, installer, skills, announcements }: Order, below: string) {
   const folders = settings.mirrors.map((mirror) => join(below, folderOf(mirror)));
   const installerSha256 = await publishRelease(release, settings.mirrors, folders, [installer]);
+  const notGiven: [name: string, nothing: string][] = [];
+  if (!skills) notGiven.push(['plaza/index.json', '{"entries":[]}']);
+  if (!announcements) notGiven.push(['announcements.json', '{"announcements":[]}']);
   for (const [index, folder] of folders.entries()) {
     const base = `${settings.mirrors[index]?.replace(/\/+$/, '')}/plaza`;
-    const shelf = skills ? await plazaFiles(base, skills) : new Map([['index.json', '{"entries":[]}']]);
+    const shelf = skills ? await plazaFiles(base, skills) : [];
     for (const [path, content] of shelf) write(join(folder, 'plaza', path), content);
-    write(join(folder, 'announcements.json'), announcements);
+    if (announcements) write(join(folder, 'announcements.json'), announcements);
+    for (const [name, nothing] of notGiven) if (!existsSync(join(folder, name))) write(join(folder, name), nothing);
   }
-  return { folders, installerSha256 };
+  const isEmpty = ([name, nothing]: [string, string]) =>
+    folders.some((folder) => readFileSync(join(folder, name), 'utf8') === nothing);
+  return { folders, installerSha256, empty: notGiven.filter(isEmpty).map(([name]) => name) };
 }
 
 /** Offers the package on each mirror to the applications that are installed. */

@@ -83,7 +83,10 @@ test('a given release keeps its name and lists, and each mirror gets all that it
   rmSync(path('acme/engine-release.json'));
   const asked = await order({ engineRef: 'acme-7' }, '--online', '--engine', path('acme'));
   expect(emptySettings(asked.settings, true)).toContain('community.website');
-  const { folders, installerSha256 } = await prepareMirrors(asked, path('mirrors'));
+  const notices = '{"announcements":[{"id":"one","text":"Hello"}]}';
+  await prepareMirrors({ ...asked, announcements: notices }, path('mirrors'));
+  const { folders, installerSha256, empty } = await prepareMirrors(asked, path('mirrors'));
+  expect(empty, 'the notices of an earlier run stay').toEqual(['plaza/index.json']);
   expect(folders).toEqual([path('mirrors/one.test_quorvel'), path('mirrors/two.test_quorvel')]);
   for (const mirror of folders) {
     const installer = join(mirror, 'releases/acme-7/install.sh');

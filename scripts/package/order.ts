@@ -24,7 +24,7 @@ export interface Order {
   /** A folder of skills for the marketplace. */
   skills: string | undefined;
   /** The notices of the online edition, as JSON. */
-  announcements: string;
+  announcements: string | undefined;
   /** With the private key the package is offered as an update. */
   update: { key: string; notes: string } | undefined;
   /** The command that signs a Windows program, which is put behind it. */
@@ -62,8 +62,8 @@ export async function readOrder(words: string[]): Promise<Order> {
   if (windows && !engine) faults.push("the stand-in engine isn't made for Windows: --windows goes with --engine");
   if (version && !/^\d+(\.\d+)+$/.test(version)) faults.push(`"${version}" is no version: 1.2.3 would be one`);
 
-  const announcements = values.announcements ? readFileSync(values.announcements, 'utf8') : '{"announcements":[]}';
-  if (!Array.isArray(fieldsOf(jsonOf(announcements)).announcements))
+  const announcements = values.announcements ? readFileSync(values.announcements, 'utf8') : undefined;
+  if (announcements !== undefined && !Array.isArray(fieldsOf(jsonOf(announcements)).announcements))
     faults.push(`${values.announcements} holds no list "announcements"`);
 
   const settings = values.settings ? readSettings(values.settings) : BUILD_SETTINGS;
