@@ -28,6 +28,14 @@
  * `--offline --payload-dir DIR --skip-setup --branch REF`; for an update also with `--update-only --skip-browser`. It has
  * succeeded when it ends with 0 and the engine starts. `install.ps1` gets the same as `-Offline -PayloadDir …`.
  *
+ * What an installer prints is kept as its log. By some lines the window also tells its steps, or why it failed:
+ *
+ *     == 1/7 …  to  == 7/7 …          begins to: 1 look at the computer, 2 at the payload, 3 copy and check the engine,
+ *                                     4 prepare Python, 5 try the engine, 6 put it in place, 7 clean up
+ *     QUORVEL_INSTALL_BLOCKED kind=missing component=python
+ *     QUORVEL_INSTALL_BLOCKED kind=busy component=installer
+ *     QUORVEL_INSTALL_BLOCKED kind=damaged component=payload
+ *
  * The two runners ask the engine's own modules, and print JSON, one object a line. Those in `resources`, which are shipped
  * where the release has none, know the stand-in's modules alone. The engine's Python runs them, in its program folder;
  * HOME is the profile's.
@@ -137,7 +145,7 @@ export const installerDigests = ({ folder }: EngineRelease): Record<string, stri
 const differs = (from: string, to: string) =>
   !existsSync(to) || statSync(from).isDirectory() || !readFileSync(from).equals(readFileSync(to));
 
-/** Puts into an application's resources what it needs of the release, over what lies there. The online edition gets its installer elsewhere. */
+/** Puts into an application's resources, over ours, what it needs of the release. The online one gets its installer elsewhere. */
 export function layOutRelease({ folder, payload }: EngineRelease, resources: string, withEngine: boolean): void {
   // The payload last: its manifest says that the rest is there.
   for (const name of [...FACTS, ...(withEngine ? [...INSTALLERS, payload ?? ''] : [])])
