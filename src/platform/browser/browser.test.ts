@@ -57,13 +57,6 @@ test('the browser’s settings are changed only where they must be', () => {
   expect(adjustPreferences(settings, 'ours', { left: 80 })).toBe(false);
 });
 
-test('the window stays where an earlier version left it', () => {
-  const place = { left: 5 };
-  const places: Record<string, object> = { '_text/html,<title>Quorvel</title><style>': place };
-  adjustPreferences({ browser: { app_window_placement: places } }, 'ours', { left: 80 });
-  expect(places.ours).toEqual(place);
-});
-
 test('no path leads out of the interface’s folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-files-'));
   writeFileSync(`${folder}-secret`, 'x');

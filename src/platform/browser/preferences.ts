@@ -13,17 +13,13 @@ const FIXED: [path: string[], value: unknown][] = [
   [['spellcheck', 'dictionary'], ''],
 ];
 
-/** Under what begins so earlier versions have kept the window's place. */
-const EARLIER_PLACE = '_text/html,<title>';
-
 /** Sets the fixed values, and the window's place where the browser has none yet. False when all was right already. */
 export function adjustPreferences(settings: Settings, placementKey: string, placement: object): boolean {
   const missing = FIXED.filter(([path, value]) => at(settings, path.slice(0, -1))[path.at(-1) as string] !== value);
   for (const [path, value] of missing) at(settings, path.slice(0, -1))[path.at(-1) as string] = value;
   const places = at(settings, ['browser', 'app_window_placement']);
   if (places[placementKey]) return missing.length > 0;
-  const earlier = Object.keys(places).find((key) => key.startsWith(EARLIER_PLACE));
-  places[placementKey] = earlier ? places[earlier] : placement;
+  places[placementKey] = placement;
   return true;
 }
 

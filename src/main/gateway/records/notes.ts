@@ -4,9 +4,9 @@
  */
 import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
-import { removeWhenFree, textWhenFree } from '../../../platform/files/index.ts';
-import { fieldsOf, listOf } from '../../../shared/record.ts';
-import { enginePaths, isValidProfileName, profileExists } from '../../profile-paths/index.ts';
+import { textWhenFree } from '../../../platform/files/index.ts';
+import { fieldsOf } from '../../../shared/record.ts';
+import { enginePaths, profileExists } from '../../profile-paths/index.ts';
 import { isReadOnly, parseJson, safeWriteFile } from '../../shared-files/index.ts';
 
 /** "stopped" is the user's word alone, and only the user takes it back. */
@@ -23,38 +23,17 @@ type Notes = Record<string, GatewayNote>;
 
 const notesFile = () => join(enginePaths.OSTREL_HOME, 'desktop-gateways.json');
 
-/** Earlier versions had a file for each; what stands in the later ones counts. */
-const FORMER_LISTS: [name: string, note: GatewayNote][] = [
-  ['.paused-gateways.json', { wish: 'wanted' }],
-  ['.stopped-gateways.json', { wish: 'stopped' }],
-  ['.outdated-gateways.json', { isOutdated: true }],
-];
-
 /** What a full disk didn't take. */
 let unwritten: { file: string; notes: Notes } | undefined;
-
-function contentOf(file: string): unknown {
-  try {
-    return parseJson(textWhenFree(file));
-  } catch {
-    return undefined; // there is none yet
-  }
-}
 
 function read(): Notes {
   const file = notesFile();
   if (unwritten?.file === file) return unwritten.notes;
-  const content = contentOf(file);
-  return content === undefined ? formerNotes() : (fieldsOf(content) as Notes);
-}
-
-function formerNotes(): Notes {
-  const notes: Notes = {};
-  for (const [name, note] of FORMER_LISTS) {
-    for (const profile of listOf(contentOf(join(enginePaths.OSTREL_HOME, name))).filter(isValidProfileName))
-      notes[profile] = { ...notes[profile], ...note };
+  try {
+    return fieldsOf(parseJson(textWhenFree(file))) as Notes;
+  } catch {
+    return {}; // there is none yet
   }
-  return notes;
 }
 
 /** Whether it is on the disk. It holds in any case, for as long as this run lives. */
@@ -64,7 +43,6 @@ function write(notes: Notes): boolean {
     if (isReadOnly(file)) chmodSync(file, 0o600); // nobody else has a use for it
     safeWriteFile(file, JSON.stringify(notes));
     unwritten = undefined;
-    for (const [name] of FORMER_LISTS) removeWhenFree(join(enginePaths.OSTREL_HOME, name));
     return true;
   } catch (error) {
     if (!unwritten) console.warn('[gateway] what is to become of the gateways is not on the disk:', error);
