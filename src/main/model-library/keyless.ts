@@ -30,12 +30,14 @@ export function keepKeysFromStrangers(profile?: string): void {
   }
 }
 
-type Bound = Pick<SavedModel, 'keyless' | 'provider' | 'baseUrl' | 'model'> & Pick<KeylessServer, 'formerUrl'>;
+type Bound = Pick<SavedModel, 'keyless' | 'provider' | 'baseUrl' | 'model'> &
+  Pick<KeylessServer, 'formerUrl' | 'movesServer'>;
 
 /** What the profile has to bind for a saved model. */
-function serverIn(profile: string, { keyless, provider, baseUrl, model, formerUrl }: Bound): KeylessServer | [] {
+function serverIn(profile: string, bound: Bound): KeylessServer | [] {
+  const { keyless, provider, baseUrl, model, formerUrl, movesServer } = bound;
   if (!NAMED.test(provider) || !baseUrl) return [];
-  const server = { name: provider.replace(NAMED, ''), baseUrl, model, formerUrl };
+  const server = { name: provider.replace(NAMED, ''), baseUrl, model, formerUrl, movesServer };
   if (keyless) return server;
   // Another profile has bound a vendor. The key that this one has for it is found by such a row alone.
   const keyEnv = personalEnvKeyForUrl(provider, baseUrl);

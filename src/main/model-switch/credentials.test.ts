@@ -3,7 +3,7 @@ import { getModelConfig, readConfigDocument, readEnv, setEnvValue, setModelConfi
 import { addModel, keepKeysFromStrangers, updateModel } from '../model-library/index.ts';
 import { useTestProfile } from '../models/profile.fixture.ts';
 import { followDeepSeekKey } from './credentials.ts';
-import { savePersonalProvider } from './own-servers.ts';
+import { findServerKey, savePersonalProvider } from './own-servers.ts';
 
 const home = useTestProfile();
 const PROFILES = ['default', 'work'];
@@ -190,6 +190,29 @@ test.each([
     expect(PROFILES.map((profile) => keyFor(after, profile))).toEqual([expected, expected]);
   },
 );
+
+const NEAR = 'http://192.168.1.5:8000/v1';
+test.each<[string, string, boolean, string[]]>([
+  ['takes its key along in every agent', 'http://192.168.1.6:9000/v1', true, ['sk-default', 'sk-work']],
+  ['gives none to the server that a default is led to', 'http://192.168.1.6:9000/v1', false, []],
+  ['gives none to one that another agent knows there', 'http://192.168.1.7/v1', true, []],
+  ['gives none to the internet', 'https://llm.lab.invalid/v1', true, []],
+])('a server in a private network %s', (_, baseUrl, movesServer, expected) => {
+  for (const [profile, folder] of [
+    ['default', ''],
+    ['work', 'profiles/work/'],
+  ]) {
+    const lab = { name: 'lab', base_url: NEAR, model: 'm', key_env: 'CUSTOM_PROVIDER_LAB_KEY' };
+    const other = { name: 'other', base_url: 'http://192.168.1.7/v1', model: 'm', api_key: 'no-key-required' };
+    home.write(`${folder}config.yaml`, JSON.stringify({ custom_providers: profile === 'work' ? [lab, other] : [lab] }));
+    home.write(`${folder}.env`, `CUSTOM_PROVIDER_LAB_KEY=sk-${profile}\nOPENAI_API_KEY=openai\n`);
+  }
+  const moved = { provider: 'custom:lab', baseUrl, model: 'm', formerUrl: NEAR, movesServer };
+  const found = findServerKey(moved, 'default', PROFILES);
+  savePersonalProvider(moved, 'default', PROFILES);
+  const keys = PROFILES.map((profile) => keyFor(baseUrl, profile)).filter((key) => key !== 'no-key-required');
+  expect([found, keys]).toEqual([expected.length > 0 ? 'CUSTOM_PROVIDER_LAB_KEY' : null, expected]);
+});
 
 test('a key that another agent has in a vault isn’t taken for missing before the vault was asked', () => {
   const baseUrl = urlOf('lab');

@@ -141,7 +141,7 @@ export function createModelSwitch({ dashboards, renewal, send }: ModelSwitchDeps
   /** With an engine behind an address these still mean the files of this machine. */
   const ofThisMachine: Handlers<Channels> = {
     'set-env': (key, value, profile) => setEnv(key, value, existing(profile)),
-    'find-server-key': (server, profile) => findServerKey(server, named(profile)),
+    'find-server-key': async (server, profile) => findServerKey(server, named(profile), await listProfileNames()),
     'get-auxiliary-config': (profile) => getAuxiliaryConfig(named(profile)),
     'set-auxiliary-task': (task, route, profile) =>
       changeSideTasks(existing(profile), () => setAuxiliaryTask(task, route, named(profile))),

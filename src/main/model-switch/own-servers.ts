@@ -14,6 +14,7 @@ import {
   getAuxiliaryConfig,
   getModelConfig,
   planPersonalBinding,
+  providerAccounts,
   readConfigDocument,
   rowWithKeyFor,
   setEnvValues,
@@ -58,9 +59,19 @@ const isPlainElsewhere = ({ provider, baseUrl }: RoutedServer, profiles: readonl
     (it) => it.provider === provider && !isSameEndpoint(it.baseUrl, baseUrl),
   );
 
+/** What an agent knows at the address already is another server, which gets no key of the one that is to move there. */
+function isKnownAt(baseUrl: string, profiles: readonly string[]): boolean {
+  const routes = [...readModels(), ...profiles.flatMap((it) => [getModelConfig(it), ...getAuxiliaryConfig(it)])];
+  const bound = profiles.flatMap((it) => providerAccounts(readConfigDocument(it)));
+  return [...routes.map((it) => it.baseUrl), ...bound.map((it) => it.endpoint)].some((it) =>
+    isSameEndpoint(it, baseUrl),
+  );
+}
+
 /** Where in `.env` the key is kept that a server gets while none is typed; '' for elsewhere, null when it gets none. */
-export function findServerKey(server: RoutedServer, profile: string): string | null {
-  const row = rowWithKeyFor(server, readConfigDocument(profile), profile);
+export function findServerKey(server: RoutedServer, profile: string, profiles: readonly string[]): string | null {
+  const movesServer = server.movesServer && !isKnownAt(server.baseUrl, profiles);
+  const row = rowWithKeyFor({ ...server, movesServer }, readConfigDocument(profile), profile);
   // A key that was written beside the name is copied there for its field.
   if (row) return textOf(row.key_env) || (row.api_key ? customProviderEnvKey(textOf(row.name)) : '');
   if (!plainProviderOf({ ...server, model: '' }, profile)) return null;
@@ -84,9 +95,10 @@ export function savePersonalProvider(
 ): { provider: string; changed: string[] } {
   const plain = plainProviderOf(input, profile);
   if (plain) return { provider: plain, changed: [] };
+  const movesServer = input.movesServer && !isKnownAt(input.baseUrl, profiles);
   keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
   const { configFile, before, content, provider, keyEnv, ownKeyOnly } = planPersonalBinding(
-    isPlainElsewhere(input, profiles) ? { ...input, provider: 'custom' } : input,
+    { ...input, movesServer, provider: isPlainElsewhere(input, profiles) ? 'custom' : input.provider },
     profile,
     profiles.flatMap(managedProviderKeys),
     profiles,
@@ -107,6 +119,7 @@ export function savePersonalProvider(
     baseUrl: input.baseUrl,
     model: input.model.trim(),
     formerUrl: input.formerUrl,
+    movesServer,
   };
   // Where nobody can tell now whether the server has a key, that is looked at before the engine starts.
   const certain = profiles.filter((it) => it === profile || certainSecretMap(it));

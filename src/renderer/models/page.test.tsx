@@ -277,7 +277,7 @@ test('the key’s field shows what the server at the typed address gets, and is 
     enter(screen.getByLabelText(/^Base URL/), address);
     await waitFor(() => expect(field).toHaveProperty('value', key));
   }
-  const from = { provider: 'custom:a', formerUrl: 'http://a.invalid' };
+  const from = { provider: 'custom:a', formerUrl: 'http://a.invalid', movesServer: true };
   expect(calls('findServerKey').at(-1)).toEqual([{ ...from, baseUrl: 'http://c.invalid' }, 'work']);
 });
 

@@ -1,24 +1,18 @@
 import { useEffect, useState } from 'react';
+import type { RoutedServer } from '../../shared/models/model-change.ts';
 import { isServerAddress } from './addresses.ts';
-
-interface EditedServer {
-  provider: string;
-  baseUrl: string;
-  /** Where the edited route led with this provider. */
-  formerUrl?: string;
-}
 
 /**
  * Where in `.env` the key is kept that a server gets while none is typed: '' for elsewhere, null when it gets none, and
  * undefined until that is known, and while there is no server.
  */
-export function useServerKey(profile: string, server?: EditedServer): string | null | undefined {
-  const { provider = '', baseUrl = '', formerUrl } = server ?? {};
+export function useServerKey(profile: string, server?: RoutedServer): string | null | undefined {
+  const { provider = '', baseUrl = '', formerUrl, movesServer } = server ?? {};
   const [found, setFound] = useState<string | null>();
   useEffect(() => {
     let isCurrent = true;
     const asked = isServerAddress(baseUrl)
-      ? window.ostrelAPI.findServerKey({ provider, baseUrl, formerUrl }, profile)
+      ? window.ostrelAPI.findServerKey({ provider, baseUrl, formerUrl, movesServer }, profile)
       : Promise.resolve(undefined);
     asked.then(
       (key) => isCurrent && setFound(key),
@@ -27,6 +21,6 @@ export function useServerKey(profile: string, server?: EditedServer): string | n
     return () => {
       isCurrent = false;
     };
-  }, [profile, provider, baseUrl, formerUrl]);
+  }, [profile, provider, baseUrl, formerUrl, movesServer]);
   return found;
 }

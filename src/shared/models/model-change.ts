@@ -49,10 +49,12 @@ export interface PersonalProvider extends ModelRoute {
   key?: string;
   /** Where the edited route led. To another address of the same host its key goes along. */
   formerUrl?: string;
+  /** The edited address is a saved model's own. Within private networks its key goes along to a new host, too. */
+  movesServer?: boolean;
 }
 
 /** A server of the user's own without a model, and without a typed key. */
-export type RoutedServer = Pick<PersonalProvider, 'provider' | 'baseUrl' | 'formerUrl'>;
+export type RoutedServer = Pick<PersonalProvider, 'provider' | 'baseUrl' | 'formerUrl' | 'movesServer'>;
 
 /** One pooled credential as the engine keeps it. Fields that this version doesn't know go back unchanged. */
 export interface CredentialPoolEntry {

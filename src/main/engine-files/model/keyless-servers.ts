@@ -1,3 +1,4 @@
+import type { RoutedServer } from '../../../shared/models/model-change.ts';
 import { isSameEndpoint, type ModelRoute, normalizeModelBaseUrl } from '../../../shared/models/model-route.ts';
 import { isOneServersKey, isOwnServer, providerNameKey } from '../../../shared/models/provider-keys.ts';
 import { isMapping } from '../../shared-files/index.ts';
@@ -7,15 +8,13 @@ import { NO_KEY, rowWithKeyFor, sharedVariable, variableForKey } from './server-
 import { hasOwnKey, isAt, isNamed, type ProviderRow, providerRows } from './server-names.ts';
 
 /** A server that may get no key but one that was given for it. */
-export interface KeylessServer {
+export interface KeylessServer extends Pick<RoutedServer, 'formerUrl' | 'movesServer'> {
   /** The NAME of its provider, "custom:NAME". */
   name: string;
   baseUrl: string;
   model: string;
   /** Where its key is kept, if not under its name. */
   keyEnv?: string;
-  /** Where its model was before. */
-  formerUrl?: string;
 }
 
 /**

@@ -3,6 +3,7 @@ import type { RoutedServer } from '../../../shared/models/model-change.ts';
 import { isSameHost } from '../../../shared/models/model-route.ts';
 import {
   envKeyForCustomProvider,
+  isLocalBaseUrl,
   personalEnvKeyForUrl,
   providerNameKey,
 } from '../../../shared/models/provider-keys.ts';
@@ -21,10 +22,10 @@ export const mayHaveValue = (variable: string, profile?: string | null): boolean
 
 /**
  * What a server has for a key while nobody types one: the row of its provider, else another one under which it has a
- * key, else that of the address from which a route moves there, if that is on the same host.
+ * key, else that of the address from which a route moves there, if that is on the same host, or its server moves.
  */
 export function rowWithKeyFor(
-  { provider, baseUrl, formerUrl }: RoutedServer,
+  { provider, baseUrl, formerUrl, movesServer }: RoutedServer,
   config: unknown,
   profile?: string | null,
 ): ProviderRow | undefined {
@@ -35,12 +36,19 @@ export function rowWithKeyFor(
   const hasKey = ({ api_key: written, key_env: variable }: ProviderRow) =>
     written ? written !== NO_KEY : typeof variable !== 'string' || !variable || mayHaveValue(variable, profile);
   const keyedAt = (address: string, all: readonly unknown[]) => all.filter((row) => isAt(row, address)).find(hasKey);
-  const own = rows.filter((row) => isNamed(row, providerNameKey(provider)));
-  const known = keyedAt(baseUrl, [...own, ...rows]);
-  if (known || !formerUrl || !isSameHost(formerUrl, baseUrl)) return known;
+  const all = [...rows.filter((row) => isNamed(row, providerNameKey(provider))), ...rows];
+  const known = keyedAt(baseUrl, all);
+  if (known || !formerUrl) return known;
   // The default's key may stand beside it, and would stay behind.
-  return keyedAt(formerUrl, isMapping(model) && model.api_key ? [...rows, model] : rows);
+  const former = keyedAt(formerUrl, isMapping(model) && model.api_key ? [...all, model] : all);
+  if (isSameHost(formerUrl, baseUrl)) return former;
+  // The general keys were never given for this server.
+  const hasItsOwn = former?.api_key || former?.key_env;
+  return movesServer && hasItsOwn && isPrivateMove(formerUrl, baseUrl) ? former : undefined;
 }
+
+const isPrivateMove = (from: string, to: string) =>
+  isLocalBaseUrl(from) && isLocalBaseUrl(to) && (/^https:/i.test(to) || !/^https:/i.test(from));
 
 /** A key beside the default goes with it. Its server may be chosen again, and nobody else may have a copy. */
 export function keepKeyWithServer(config: YamlSession): void {

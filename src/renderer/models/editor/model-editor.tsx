@@ -88,8 +88,8 @@ export function ModelEditor({ open, profile, local, row, atKey, onClose, onSaved
   const isFixed = row !== undefined && isNamedByCatalog(row);
   const isCustom = isCustomProvider(provider);
   const variable = vendorVariableOf(form, row, local);
-  const formerUrl = row?.provider === provider ? row.baseUrl : undefined;
-  const found = useServerKey(profile, local && isCustom ? { provider, baseUrl, formerUrl } : undefined);
+  const former = row?.provider === provider ? { formerUrl: row.baseUrl, movesServer: true } : {};
+  const found = useServerKey(profile, local && isCustom ? { provider, baseUrl, ...former } : undefined);
   const keptFar = !local && isCustom && row && isSameHost(row.baseUrl, baseUrl) ? storedKeyOf(row, env) : undefined;
   const storedKey = env[variable || (found ?? '')] ?? keptFar ?? '';
   const storedAs = variable || (form.key === undefined && storedKey && found);

@@ -58,7 +58,7 @@ test('only a typed key is sent; without one the former address is named, for who
   const baseUrl = 'http://localhost:2/v1';
   await save(OWN, { baseUrl });
   await save(OWN, { baseUrl, key: ' sk ' });
-  const bound = { provider: OWN.provider, baseUrl, model: OWN.model, formerUrl: OWN.baseUrl };
+  const bound = { provider: OWN.provider, baseUrl, model: OWN.model, formerUrl: OWN.baseUrl, movesServer: true };
   expect(calls('bindPersonalProvider')).toEqual([
     [bound, 'work'],
     [{ ...bound, key: 'sk' }, 'work'],

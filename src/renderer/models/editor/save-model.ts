@@ -59,7 +59,8 @@ async function bindingFor(form: ModelForm, row: ListedModel | undefined, profile
     const address = ownKeyAddress(provider, await window.ostrelAPI.getEnv(profile));
     return address ? { ...binding, baseUrl: address } : undefined;
   }
-  return baseUrl ? { ...binding, key, formerUrl: row?.baseUrl } : undefined;
+  const movesServer = row?.provider === provider;
+  return baseUrl ? { ...binding, key, formerUrl: row?.baseUrl, movesServer } : undefined;
 }
 
 /** For a row without an address, and for an engine on another machine. */
