@@ -142,7 +142,7 @@ test.each([
   ],
   [
     'an expired login',
-    { status: 401, body: { error: 'login-required' } },
+    { status: 401, body: { error: 'Session_Expired' } },
     { relaunching: true },
     'guest',
     'login-expired',

@@ -25,11 +25,12 @@ export const exactly =
 
 export const bearer = (token: string) => ({ authorization: `Bearer ${token}` });
 
-/**
- * The service names its reasons in plain lower-case words. A server in front of it, or its own framework in trouble, says
- * "Unauthorized" or the like, which ends nobody's login.
- */
-const isCode = (error: unknown): error is string => typeof error === 'string' && /^[a-z\d-]+$/.test(error);
+/** What a server in front of the service says, or its own framework in trouble. It ends nobody's login. */
+const WORDS_BETWEEN = ['Unauthorized', 'Forbidden'];
+
+/** The service names each of its reasons in one word. */
+const isCode = (error: unknown): error is string =>
+  typeof error === 'string' && /^[\w-]+$/.test(error) && !WORDS_BETWEEN.includes(error);
 
 /** One JSON request to the maker's service, never repeated. Never rejects: without an answer the error is "network". */
 export async function requestJson(base: string, path: string, request: ServiceRequest): Promise<IdentityApiResult> {
