@@ -26,7 +26,8 @@ export const isHeldLoginCurrent = (held: HeldLogin) =>
 /** Null for a login that the service refuses; undefined when it doesn't say. */
 export async function resolveAccountId(token: string): Promise<string | null | undefined> {
   const { ok, status, error, data } = await fetchMe(token);
-  if ((status === 401 || status === 403) && error) return null;
+  const isItsFault = status >= 400 && status < 500 && status !== 408 && status !== 429;
+  if (isItsFault && error) return null;
   return (ok && normalizeAccountId(data?.accountId)) || undefined;
 }
 

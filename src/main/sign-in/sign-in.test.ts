@@ -444,27 +444,31 @@ test('a service that sends its callers elsewhere gets no phone number there', as
 });
 
 /** Nobody may know then whose an earlier version's root is, and a new one would hide it for ever. */
-test.each(['who has signed out', 'whose login names no account'])(
-  'a service in trouble hides no root of one %s',
-  async (who) => {
-    const { launch, cloud, rootNamed } = await createMachine();
-    cloud.records.accounts.push({ accountId: '42', phone: ANN, installs: ['of-home'] });
-    cloud.records.sessions.old = '42';
-    const before = await launch();
-    if (who === 'who has signed out') before.accounts.markLoginGateCompleted();
-    else before.accounts.saveSessionForAccount('old', undefined);
-    const { signIn } = await launch();
-    cloud.trials.add({ request: 'GET /auth/me', status: 503 });
-    expect(await signIn(ANN)).toEqual({ ok: false, error: 'network' });
-    expect(await signIn(ANN)).toMatchObject({ ok: true });
-    expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42' });
-  },
-);
+test.each([
+  ['who has signed out', { status: 503 }],
+  ['whose login names no account', { status: 404 }],
+  ['whose login names no account', { status: 429, body: { error: 'too-frequent' } }],
+])('a service in trouble hides no root of one %s: %j', async (who, trouble) => {
+  const { launch, cloud, rootNamed } = await createMachine();
+  cloud.records.accounts.push({ accountId: '42', phone: ANN, installs: ['of-home'] });
+  cloud.records.sessions.old = '42';
+  const before = await launch();
+  if (who === 'who has signed out') before.accounts.markLoginGateCompleted();
+  else before.accounts.saveSessionForAccount('old', undefined);
+  const { signIn } = await launch();
+  cloud.trials.add({ request: 'GET /auth/me', ...trouble });
+  expect(await signIn(ANN)).toEqual({ ok: false, error: 'network' });
+  expect(await signIn(ANN)).toMatchObject({ ok: true });
+  expect(readOwner(rootNamed('home'))).toMatchObject({ accountId: '42' });
+});
 
-test('a login whose account the service has barred keeps nobody else out', async () => {
+test.each([
+  [403, 'account-suspended'],
+  [404, 'account-not-found'],
+])('a login whose account the service refuses keeps nobody else out: %i', async (status, error) => {
   const { launch, cloud } = await createMachine();
   (await launch()).accounts.saveSessionForAccount('old', undefined);
   const { signIn } = await launch();
-  cloud.trials.add({ request: 'GET /auth/me', status: 403, body: { error: 'account-suspended' }, always: true });
+  cloud.trials.add({ request: 'GET /auth/me', status, body: { error }, always: true });
   expect(await signIn(ANN)).toMatchObject({ ok: true });
 });
