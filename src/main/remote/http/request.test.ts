@@ -103,10 +103,17 @@ test('reads share a connection and survive its end; a write is sent once', async
   expect(asked.map(({ method }) => method)).toEqual(['GET', 'GET', 'GET', 'GET', 'POST']);
 });
 
+const modelServer: Answer = (asked, response) =>
+  asked.url.pathname === '/health'
+    ? { status: 'ok' }
+    : reply(404, { error: { message: 'File Not Found' } })(asked, response);
+
 test.each<[string, string, Answer, object | null]>([
   ['an engine without a dashboard', KEY, () => ({ sessions: [] }), null],
   ['a server that agrees to everything', KEY, () => ({}), { code: 'not-an-engine', usable: false }],
-  ['the same, without a key', '', reply(200, 'ok'), { code: 'not-an-engine', usable: false }],
+  ['a plain “ok”, without a key', '', reply(200, 'ok'), { code: 'not-an-engine', usable: false }],
+  ['a model’s server', KEY, modelServer, { code: 'not-an-engine', usable: false }],
+  ['the same, without a key', '', modelServer, { code: 'not-an-engine', usable: false }],
   ['no key', '', () => ({ status: 'ok' }), { code: 'key-missing', usable: true }],
   ['a sign-in', KEY, () => ({ auth_required: true }), { code: 'dashboard-wants-sign-in', usable: true }],
 ])('at connecting: %s', async (_, apiKey, answer, finding) => {

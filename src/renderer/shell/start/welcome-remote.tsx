@@ -73,7 +73,7 @@ export function RemoteView({ attempt, onBack }: RemoteViewProps) {
       onConnect={handleConnectRemote}
       onBack={onBack}
     >
-      <Field label={t('welcome.remoteServerUrl')} error={urlError}>
+      <Field label={t('welcome.remoteServerUrl')} help={t('welcome.remoteUrlHint')} error={urlError}>
         <Input
           type="url"
           className="code"

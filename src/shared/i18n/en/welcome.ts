@@ -15,6 +15,7 @@ export const welcomeEn = {
   connectRemoteTitle: 'Connect to remote Quorvel',
   connectRemoteSubtitle: 'Enter the URL of a running Quorvel API server.',
   remoteServerUrl: 'Server URL',
+  remoteUrlHint: 'A model’s own address belongs elsewhere: choose “On this computer”, then enter it under Providers.',
   remoteApiKey: 'API key (optional)',
   remoteApiKeyPlaceholder: 'Bearer token (API_SERVER_KEY)',
   testingConnection: 'Testing connection…',

@@ -15,6 +15,7 @@ export const welcomeZh = {
   connectRemoteTitle: '连接远程 Quorvel',
   connectRemoteSubtitle: '输入正在运行的 Quorvel API 服务器地址。',
   remoteServerUrl: '服务器地址',
+  remoteUrlHint: '模型服务的地址不在这里填写：请先选择“在这台电脑上”，再到“提供商”中填写。',
   remoteApiKey: 'API 密钥（可选）',
   remoteApiKeyPlaceholder: 'Bearer 令牌（API_SERVER_KEY）',
   testingConnection: '正在测试连接…',
