@@ -28,10 +28,10 @@ export function ModelField({ label, placeholder, value, onChange, query, help, e
   const { t } = useI18n();
   const [refreshToken, setRefreshToken] = useState(0);
   const enabled = query.enabled !== false && query.provider !== 'auto';
-  const { models, freeModels, status, settle } = useDiscoveredModels({ ...query, enabled, refreshToken });
+  const { models, freeModels, status, lacksPath, settle } = useDiscoveredModels({ ...query, enabled, refreshToken });
   // Not an error: some providers take names that they don't list.
   const isUnlisted = value !== '' && models.length > 0 && !models.includes(value);
-  const news = isUnlisted ? 'settings.notDiscovered' : NEWS[status];
+  const news = isUnlisted ? 'settings.notDiscovered' : lacksPath ? 'settings.discoveryLacksPath' : NEWS[status];
   const free = new Set(freeModels);
   const refresh = (
     <IconButton

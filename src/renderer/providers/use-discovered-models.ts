@@ -14,7 +14,8 @@ export interface DiscoveryQuery {
   refreshToken?: unknown;
 }
 
-export interface DiscoveredModels extends Required<Omit<ProviderModelDiscovery, 'status'>> {
+export interface DiscoveredModels extends Omit<ProviderModelDiscovery, 'status'> {
+  freeModels: string[];
   status: ProviderModelDiscovery['status'] | 'idle' | 'loading';
 }
 

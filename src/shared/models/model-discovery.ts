@@ -5,6 +5,8 @@ export interface ProviderModelDiscovery {
   /** Answered from a listing of the last five minutes. */
   cached: boolean;
   freeModels?: string[];
+  /** With the status "error": nothing is listed at the address, which is a bare host. */
+  lacksPath?: boolean;
 }
 
 /** "cached" and "none" mean that no new catalogue could be had. */

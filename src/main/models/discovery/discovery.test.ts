@@ -49,6 +49,17 @@ test.each([
 });
 
 test.each([
+  ['custom', '', true],
+  ['custom', '/v1', undefined],
+  ['vllm', '', undefined],
+])('whether %s at a host with the path "%s" that lists nothing may lack one', async (provider, path, lacksPath) => {
+  vi.stubGlobal('fetch', async () => new Response('', { status: 404 }));
+  const { discoverProviderModels } = createModelDiscovery();
+  const found = await discoverProviderModels(provider, `http://127.0.0.1:9${path}`, '', 'default');
+  expect([found.status, found.lacksPath]).toEqual(['error', lacksPath]);
+});
+
+test.each([
   [401, 'sk-wrong', 'key-refused'],
   [401, '', 'no-key'],
   [500, 'sk', 'error'],

@@ -11,7 +11,7 @@ import {
 import { getModelContextLengthOverride, readConfigDocument } from '../../engine-files/index.ts';
 import { enginePlace } from '../../engine-state/index.ts';
 import { namedCustomBaseUrl } from '../base-url.ts';
-import { type EndpointListing, listEndpoint } from './endpoint-listing.ts';
+import { type EndpointListing, type ListingRefusal, listEndpoint } from './endpoint-listing.ts';
 import { discoverOAuthModels } from './signed-in.ts';
 import { storedKeyFor } from './stored-key.ts';
 
@@ -31,16 +31,16 @@ interface Endpoint {
 /** What providers say of their models, kept for this run. */
 export function createModelDiscovery() {
   const listings = new Map<string, EndpointListing & { at: number }>();
-  const underWay = new Map<string, Promise<EndpointListing | 'key-refused' | undefined>>();
+  const underWay = new Map<string, Promise<EndpointListing | ListingRefusal | undefined>>();
 
   /** Nothing when the endpoint gives no list. Chats that open together share one request. */
-  function list({ provider, baseUrl, key, cacheKey }: Endpoint): Promise<EndpointListing | 'key-refused' | undefined> {
+  function list({ provider, baseUrl, key, cacheKey }: Endpoint): Promise<EndpointListing | ListingRefusal | undefined> {
     const flight = `${cacheKey}\n${key}`;
     const listed =
       underWay.get(flight) ??
       listEndpoint(provider, baseUrl, key)
         .then((listing) => {
-          if (listing !== 'key-refused') listings.set(cacheKey, { ...listing, at: Date.now() });
+          if (typeof listing !== 'string') listings.set(cacheKey, { ...listing, at: Date.now() });
           return listing;
         })
         .catch(() => undefined) // A half-typed address, say: the caller tells.
@@ -67,7 +67,10 @@ export function createModelDiscovery() {
     const known = listings.get(endpoint.cacheKey);
     const cached = known !== undefined && Date.now() - known.at < REUSE_MS;
     const listing = cached ? known : await list(endpoint);
-    if (!listing) return { models: [], status: 'error', cached: false };
+    if (!listing || listing === 'not-found') {
+      const lacksPath = listing && id === 'custom' && parseEndpoint(endpoint.baseUrl)?.pathname === '/';
+      return { models: [], status: 'error', cached: false, ...(lacksPath && { lacksPath }) };
+    }
     if (listing === 'key-refused')
       return { models: [], status: endpoint.key ? 'key-refused' : 'no-key', cached: false };
     return { models: listing.models, freeModels: listing.freeModels, status: 'ok', cached };
@@ -87,7 +90,7 @@ export function createModelDiscovery() {
     const endpoint = OAUTH_LOGIN_PROVIDERS.includes(id) ? undefined : endpointOf(id, baseUrl, '', profile);
     if (!endpoint) return null;
     const listing = listings.get(endpoint.cacheKey) ?? (endpoint.mayBeAsked ? await list(endpoint) : undefined);
-    return (listing && listing !== 'key-refused' && listing.windows.get(name)) || null;
+    return (typeof listing === 'object' && listing.windows.get(name)) || null;
   }
 
   return { discoverProviderModels, getModelContextWindow };

@@ -13,12 +13,14 @@ export interface EndpointListing {
   windows: Map<string, number>;
 }
 
-/** Asks an endpoint for its models. Rejects for every answer that is neither a list nor a refusal of the key. */
+export type ListingRefusal = 'key-refused' | 'not-found';
+
+/** Asks an endpoint for its models. Rejects for every answer that is neither a list nor one of the refusals. */
 export async function listEndpoint(
   provider: string,
   baseUrl: string,
   key: string,
-): Promise<EndpointListing | 'key-refused'> {
+): Promise<EndpointListing | ListingRefusal> {
   const authorization: Record<string, string> =
     provider === 'anthropic'
       ? { 'x-api-key': key, 'anthropic-version': '2023-06-01' }
@@ -37,6 +39,7 @@ export async function listEndpoint(
     chunks.push(chunk);
   }
   if (answer.status === 401) return 'key-refused';
+  if (answer.status === 404) return 'not-found';
   if (!answer.ok) throw new Error(`model-list-refused:${answer.status}`);
   return readListing(JSON.parse(Buffer.concat(chunks).toString()));
 }

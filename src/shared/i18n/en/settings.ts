@@ -126,6 +126,7 @@ export const settingsEn = {
   intranet: settingsBoxEn,
   discoveryNoKey: "Set this provider's API key in .env to load the available model list",
   discoveryKeyRefused: 'The provider refused this key. Check it; you can still type a model name.',
+  discoveryLacksPath: 'No models are listed at this address. Such addresses usually end in /v1.',
   discoveryError: "Couldn't reach the provider's model list — you can still type a model name",
   customBaseUrlHint: 'OpenAI-compatible API endpoint',
   compatApiKeyHint: 'Stored as {{envVar}} — required for remote endpoints, optional for localhost.',

@@ -122,6 +122,7 @@ export const settingsZh = {
   notDiscovered: '提供商的模型列表中没有这个名称',
   discoveryNoKey: '在 .env 中设置此提供商的 API 密钥后，即可加载可用模型列表',
   discoveryKeyRefused: '提供商拒绝了此密钥。请检查密钥；你仍可手动输入模型名称',
+  discoveryLacksPath: '此地址没有列出任何模型。这类地址通常以 /v1 结尾。',
   discoveryError: '无法获取提供商的模型列表，你仍可手动输入模型名称',
   customBaseUrlHint: 'OpenAI 兼容 API 的地址',
   compatApiKeyHint: '保存为 {{envVar}}；远程端点必填，localhost 可留空。',
