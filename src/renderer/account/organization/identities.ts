@@ -25,7 +25,7 @@ export interface IdentitiesView {
   invitations?: OrgInvitation[];
   invitationStates: Record<string, InvitationState>;
   loading: boolean;
-  /** The lists are missing because nobody is signed in any more. */
+  /** The lists are missing because nobody is signed in. */
   signedOut?: boolean;
   /** One action at a time. A switch that succeeds never ends: the application restarts. */
   action?: 'switch' | 'continue' | 'invitation';

@@ -60,10 +60,7 @@ export function StandingNotice({ view, onRead }: { view: IdentitiesView; onRead(
         <Banner tone="warn">{t('organization.noAccess', { reasons: describeOrgReasons(access.reasons, t) })}</Banner>
       )}
       {view.signedOut ? (
-        <Banner
-          tone="warn"
-          actions={<Button onClick={() => openSettings('account')}>{t('navigation.accountSignInAgain')}</Button>}
-        >
+        <Banner actions={<Button onClick={() => openSettings('account')}>{t('navigation.accountSignIn')}</Button>}>
           {t('organization.switchErrors.login-required')}
         </Banner>
       ) : (

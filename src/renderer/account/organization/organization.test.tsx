@@ -74,10 +74,10 @@ test.each([
   expect((await button('Switch to Acme')).disabled).toBe(true);
 });
 
-test('whose login has ended is asked to sign in again: trying again wouldn’t help', async () => {
-  const ended = () => ({ ok: false, error: 'login-required' });
-  showPane({ orgList: ended, orgInvitations: ended });
-  await button('Sign in again');
+test('who isn’t signed in is asked to sign in: trying again wouldn’t help', async () => {
+  const refused = () => ({ ok: false, error: 'login-required' });
+  showPane({ orgList: refused, orgInvitations: refused });
+  await button('Sign in');
   expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
 });
 

@@ -51,7 +51,7 @@ export const organizationEn = {
     review: 'Review identities',
   },
   switchErrors: {
-    'login-required': 'Your sign-in has ended. Sign in again to work for your organizations.',
+    'login-required': 'Sign in to work for your organizations',
     'switch-runtime-not-clean': 'A background process didn’t stop. Restart Quorvel, then try again.',
     'switch-root-failed': 'The switch wasn’t completed. Your identity hasn’t changed.',
     'org-context-changed': 'Your identity changed meanwhile. Reload, then try again.',

@@ -51,7 +51,7 @@ export const organizationZh = {
     review: '查看工作身份',
   },
   switchErrors: {
-    'login-required': '登录已失效，请重新登录后再以组织身份工作。',
+    'login-required': '登录后即可以组织身份工作',
     'switch-runtime-not-clean': '有后台进程未能停止，请重启应用后再试',
     'switch-root-failed': '切换未完成，已保持原身份',
     'org-context-changed': '身份状态已变化，请重新读取后再试',
