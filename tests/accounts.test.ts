@@ -10,6 +10,7 @@ import { canGoOnline, createOnlineUser, NO_KEYRING, type OnlineUser, openAccount
 
 const [ANN, BOB] = ['13800000001', '13900000002'];
 const SECRET = 'Ann’s own matter';
+const GUEST_STAYS = '未登录时的对话和设置会留在这里';
 
 describe.skipIf(!canGoOnline)('accounts', () => {
   let user: OnlineUser;
@@ -37,6 +38,7 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     ({ page } = await user.start());
     await signIn(page, ANN, '000000');
     await page.getByText('验证码错误').waitFor();
+    expect(await page.getByText(GUEST_STAYS).count()).toBe(0);
     await signIn(page, ANN);
     await page.locator('.login-gate').waitFor({ state: 'detached' });
     expect(user.pointer()).toMatchObject({ kind: 'account', root: user.home });
@@ -58,6 +60,7 @@ describe.skipIf(!canGoOnline)('accounts', () => {
     await button('退出登录').click();
     await through(() => page.getByRole('alertdialog').getByRole('button', { name: '退出登录' }).click());
     expect(await rootKind()).toBe('guest');
+    await page.getByText(GUEST_STAYS).waitFor();
     expect(await chats()).toBe('[]');
     expect(user.cloud.records.sessions).toEqual({});
   });

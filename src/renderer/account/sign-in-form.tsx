@@ -23,8 +23,14 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
   const phone = usePlainDigits(signIn.phone, signIn.setPhone);
   const code = usePlainDigits(signIn.code, signIn.setCode);
   const [ending, setEnding] = useState<LoginEnding>();
+  const [isGuest, setIsGuest] = useState(false);
   useEffect(() => {
-    window.ostrelAPI.authLoginEnding().then(setEnding, () => {}); // the form works without it
+    const { authLoginEnding, dataRootStatus } = window.ostrelAPI;
+    authLoginEnding().then(setEnding, () => {}); // the form works without either
+    // A first sign-in takes over what was done before it: that lies in no guest's root.
+    dataRootStatus()
+      .then(({ kind }) => kind === 'guest')
+      .then(setIsGuest, () => {});
   }, []);
   return (
     <>
@@ -82,6 +88,7 @@ export function SignInForm({ signIn, note, autoFocus }: SignInFormProps) {
             <LegalLinks />
           </span>
         </label>
+        {isGuest && <p className="note">{t('settings.account.guestStays')}</p>}
         <SubmitButton size="large" busy={running === 'login' || !!signIn.relaunch} disabled={running === 'send'}>
           {t('settings.account.verifyBtn')}
         </SubmitButton>

@@ -17,6 +17,7 @@ export const settingsAccountEn = {
   resendIn: 'Resend ({{s}}s)',
   codeSent: 'Code sent — check your SMS',
   privacyNote: `After sign-in this device is linked to your phone number (no longer anonymous). Codes are sent by ${BUILD_SETTINGS.codeSender}.`,
+  guestStays: 'What you did without signing in stays here, and is back when you sign out.',
   consentPrefix: 'I have read and agree to the ',
   consentAnd: ' and ',
   privacyPolicy: 'Privacy Policy',

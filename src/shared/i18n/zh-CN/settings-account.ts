@@ -17,6 +17,7 @@ export const settingsAccountZh = {
   resendIn: '重新获取（{{s}}s）',
   codeSent: '验证码已发送，请查看短信',
   privacyNote: `登录后本设备将与你的手机号关联(不再匿名)。验证码由 ${BUILD_SETTINGS.codeSender} 发送。`,
+  guestStays: '未登录时的对话和设置会留在这里，退出登录后即可继续使用。',
   consentPrefix: '我已阅读并同意',
   consentAnd: '和',
   privacyPolicy: '《隐私政策》',
