@@ -4,11 +4,13 @@ import { SETTLING_MS } from './settled.ts';
 interface ChangeGuardProps {
   /** Another value is another set of buttons in the same place. Undefined stands for none. */
   of: unknown;
+  /** Where many quick clicks are meant, only as long as a double click takes. */
+  settlingMs?: number;
   children: ReactNode;
 }
 
 /** Around buttons that take each other's place, as "Start" and "Stop": a second click does nothing on the new one. */
-export function ChangeGuard({ of: value, children }: ChangeGuardProps) {
+export function ChangeGuard({ of: value, settlingMs = SETTLING_MS, children }: ChangeGuardProps) {
   const last = useRef({ value, changedAt: Number.NEGATIVE_INFINITY });
   useLayoutEffect(() => {
     const { value: before, changedAt } = last.current;
@@ -19,7 +21,7 @@ export function ChangeGuard({ of: value, children }: ChangeGuardProps) {
     <span
       className="change-guard"
       onClickCapture={(event) => {
-        if (event.timeStamp - last.current.changedAt < SETTLING_MS) event.stopPropagation();
+        if (event.timeStamp - last.current.changedAt < settlingMs) event.stopPropagation();
       }}
     >
       {children}

@@ -162,7 +162,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
         {hasFiles && (
           <div className="files">
             {/* The next one comes to the place of one that was removed. */}
-            <ChangeGuard of={attachments.length}>
+            <ChangeGuard of={attachments.length} settlingMs={250}>
               {attachments.map((file) => (
                 <AttachmentChip key={file.id} attachment={file} onRemove={thenType(() => remove(file.id))} />
               ))}
