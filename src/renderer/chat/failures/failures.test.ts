@@ -71,7 +71,7 @@ test.each([
 test.each([
   ["HTTP 400: This model's maximum context length is 65536 tokens.", 'turns.advice.length'],
   ['HTTP 404: The model `m` does not exist', 'turns.advice.model'],
-  ['HTTP 404: Not Found', undefined],
+  ['HTTP 404: <html>Not Found</html>', 'turns.advice.address'],
   ['HTTP 403: This model needs another key', 'turns.advice.key'],
 ])('what helps against %s', (error, advice) => expect(adviceFor(error)).toBe(advice));
 

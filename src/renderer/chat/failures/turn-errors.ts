@@ -143,6 +143,7 @@ export function adviceFor(error: string, givenUp = false): string | undefined {
   if (status === 401 || status === 403) return 'turns.advice.key';
   if (status === 402) return 'turns.advice.payment';
   if (status === 429) return 'turns.advice.limit';
+  if (status === 404) return 'turns.advice.address';
   return status >= 500 ? 'turns.advice.server' : undefined;
 }
 

@@ -20,6 +20,7 @@ export const turnsEn = {
     key: 'The provider refused this model’s key. Check the key, or choose another model.',
     length: 'This chat is longer than the model can read. Shorten it with /compress, or start a new one.',
     model: 'The provider has no such model. Choose another one.',
+    address: "Nothing was found at the model's address. Check it, or choose another model.",
     payment: 'The provider asks for payment. Check your account there, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
     givenUp: 'This chat’s model has been changed or deleted. Pick one below.',
