@@ -28,6 +28,7 @@ test.each([
   ['request payload too large; remote-mode-folder', {}, 'errors.payloadTooLarge'],
   ['managed_credential_origin_mismatch insufficient_balance', {}, 'errors.keyConflict'],
   ['HTTP 402: Insufficient Balance', {}, 'errors.balanceExhaustedThere'],
+  ['HTTP 402: insufficient_balance', { managedRelay: true, requestRoute: 'byok' }, 'errors.balanceExhaustedThere'],
   ['HTTP 402: daily_usage_limit', { managedRelay: true }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', { requestRoute: 'managed' }, 'errors.dailyLimit'],
   ['HTTP 402: daily_usage_limit', {}, undefined],

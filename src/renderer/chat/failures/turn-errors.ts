@@ -83,7 +83,8 @@ function describeAuthError(error: string | undefined, context: TurnErrorContext)
   }
   const mayBeRelay = context.managedRelay || isOnRelay(context);
   if (mayBeRelay && hasCode(text, 'daily_usage_limit')) return t('errors.dailyLimit');
-  if (hasCode(text, 'insufficient_balance') || isTopUpDue(text, context))
+  // Who was to pay for a task isn't known, and the code is the relay's own.
+  if (isTopUpDue(text, context) || (context.task && hasCode(text, 'insufficient_balance')))
     return say('errors.balanceExhausted', context);
   if (isBalanceExhausted(text)) return say('errors.balanceExhaustedThere', context);
   if (hasCode(text, 'gateway_auth_failed')) return t('errors.gatewayRefused');

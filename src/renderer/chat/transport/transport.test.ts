@@ -977,7 +977,7 @@ test('a failed answer says why once, and the next message gets a fresh session',
   start('t1');
   engine.words('So far');
   complete('t1', '', { status: 'error', error: 'HTTP 402: insufficient_balance' });
-  const error = '余额已用尽，这条消息没有得到回复。充值后即可继续。';
+  const error = '你在模型提供商处的余额已用尽，这条消息没有得到回复。请在那里充值，或换一个模型。';
   expect(chat.read()).toEqual(['user One', `agent So far ✗ ${error}`]);
   expect(main.recordSessionLocalError).toHaveBeenCalledWith(
     STORED_ID,

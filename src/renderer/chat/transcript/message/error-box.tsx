@@ -32,12 +32,10 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
       </Button>
     </div>
   );
-  if (moneyLeft !== undefined) {
+  // Less may not cover the very next message.
+  if (moneyLeft !== undefined && moneyLeft >= LOW_BALANCE_YUAN) {
     return (
-      <Banner>
-        {offersRecovery ? t('errors.toppedUp', { amount: moneyLeft.toFixed(2) }) : t('errors.wasUsedUp')}
-        {moneyLeft < LOW_BALANCE_YUAN && topUp}
-      </Banner>
+      <Banner>{offersRecovery ? t('errors.toppedUp', { amount: moneyLeft.toFixed(2) }) : t('errors.wasUsedUp')}</Banner>
     );
   }
   const error = isUsedUp && !hasAccounts ? t('errors.balanceExhaustedThere') : (msg.error ?? '');
