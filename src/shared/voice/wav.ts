@@ -20,7 +20,7 @@ export function wavOfPcm(pcm: Uint8Array, rate: number): Uint8Array<ArrayBuffer>
 
 /** Samples between -1 and 1; what lies beyond is clipped. */
 export const toPcm = (samples: Float32Array): Int16Array<ArrayBuffer> =>
-  Int16Array.from(samples, (sample) => Math.round(Math.max(-1, Math.min(1, sample)) * 32767));
+  new Int16Array(samples.map((sample) => Math.round(Math.max(-1, Math.min(1, sample)) * 32767)));
 
 export const encodeWav = (samples: Float32Array, rate: number) => wavOfPcm(new Uint8Array(toPcm(samples).buffer), rate);
 
