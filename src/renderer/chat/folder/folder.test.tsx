@@ -6,7 +6,7 @@ import { t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
 import { mintRun } from '../runs/index.ts';
 import { WorktreePanel } from './panel.tsx';
-import { linkedFile, parentPath } from './paths.ts';
+import { folderLabel, linkedFile, parentPath } from './paths.ts';
 import { RemoteFolderPicker } from './remote-picker.tsx';
 import { useContextFolder } from './use-context-folder.ts';
 
@@ -201,6 +201,13 @@ test.each([
   ['C:\\a', 'C:\\'],
   ['\\\\host\\share', '\\\\host\\share'],
 ])('above %s lies %s', (path, parent) => expect(parentPath(path)).toBe(parent));
+
+test.each([
+  ['C:\\work\\Offers\\', 'Offers'],
+  ['\\\\fileserver01\\Sales\\Offers', 'Offers · \\\\fileserver01'],
+  ['/net/fileserver01/Offers', 'Offers · /net/fileserver01'],
+  ['/home/../net/other/Documents', 'Documents · /net/other'],
+])('the folder %s shows as %s', (path, label) => expect(folderLabel(path)).toBe(label));
 
 test.each([
   ['src/app.ts', '/work', '/work/src/app.ts'],

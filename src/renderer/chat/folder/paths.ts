@@ -11,8 +11,13 @@ export const tidyPath = (path: string) =>
 
 export const displayName = (path: string) => path.split(/[\\/]/).findLast((part) => part !== '') ?? path;
 
-/** A share goes by its whole path: its last part could be anybody's "Documents", and Windows greets it with the login. */
-export const folderLabel = (path: string) => (mediaPlace(path) === 'network' ? path : displayName(path));
+/** With a share's server: the name alone could be anybody's "Documents", and Windows greets that server with the login. */
+export function folderLabel(path: string): string {
+  const name = displayName(path);
+  return mediaPlace(path) === 'network' ? `${name} · ${serverOf(path)}` : name;
+}
+
+const serverOf = (path: string) => /^(?:[\\/]net)?[\\/]+[^\\/]+/i.exec(withoutDots(path))?.[0] ?? path;
 
 export function childPath(folder: string, name: string): string {
   const separator = isWindowsPath(folder) ? '\\' : '/';
