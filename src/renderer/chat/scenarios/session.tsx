@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n/index.ts';
-import { useUnsaved } from '../../ui/index.ts';
+import { useUnsavedForm } from '../../ui/index.ts';
 import type { DraftBinding } from '../drafts/index.ts';
 import { copyLanguage, WORK_SCENARIO_CATALOG } from './catalog.ts';
 import { ScenarioDialog } from './dialog.tsx';
@@ -33,9 +33,9 @@ export function WorkScenariosSession({
   const [chosen, setChosen] = useState({ serial: request?.serial, id: request?.scenarioId });
   const selected = chosen.serial === request?.serial ? chosen.id : request?.scenarioId;
   const select = (id: string | null) => setChosen({ serial: request?.serial, id });
-  const [edited, setEdited] = useUnsaved('scenario', selected ?? '');
+  const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
+  useUnsavedForm(visible && edits[selected ?? ''] !== undefined); // Nobody is asked about what nothing shows.
   const filling = useFill(request, (binding) => {
-    setEdited((now) => now && { text: now.text, read: now.text }); // the draft has it
     select(null);
     onPrepared(binding);
   });
@@ -49,8 +49,8 @@ export function WorkScenariosSession({
         <ScenarioDialog
           locale={locale}
           scenario={scenario[locale]}
-          text={edited?.text ?? scenario[locale].draft}
-          onEdit={(text) => setEdited({ text, read: edited?.read ?? scenario[locale].draft })}
+          text={edits[scenario.id] ?? scenario[locale].draft}
+          onEdit={(text) => setEdits({ ...edits, [scenario.id]: text })}
           filling={filling}
           onReturnToChat={onReturnToChat}
           onBack={() => {
