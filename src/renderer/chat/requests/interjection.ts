@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { pause } from '../../pause.ts';
 import { ContinuousChatBusyError } from '../failures/index.ts';
 import { type ChatAttachment, type ChatTurn, createTurn } from '../rows/index.ts';
 import type { Stop } from '../transport/index.ts';
@@ -14,6 +15,9 @@ interface InterjectionDeps {
   send(prompt: string, attachments: readonly ChatAttachment[], turn: ChatTurn, shown: string): Promise<unknown>;
   tell(text: string): void;
 }
+
+/** On the legacy road a stopped request ends only a moment after its turn. */
+const ENDING_MS = 2000;
 
 /** What the engine gets: the wish to go on, and the user's words. */
 export const interjectionPrompt = (text: string): string => `${t('turns.interjection.prompt')}\n${text}`.trim();
@@ -40,6 +44,8 @@ export async function interruptWithImage(
     if (!isCurrent()) return false;
     // What a precise stop doesn't end, the plain one does.
     if (deps.isAnswering() && !(await stop?.().catch(() => false))) deps.abort();
+    const stoppedAt = performance.now();
+    while (deps.isAnswering() && performance.now() - stoppedAt < ENDING_MS) await pause(50);
     if (!isCurrent() || deps.isAnswering()) return refuse('turns.interjection.stillRunning');
 
     const onImageInterjectionAccepted = () => {
