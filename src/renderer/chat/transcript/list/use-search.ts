@@ -11,16 +11,25 @@ export function useSearch(onBegin: () => void, onEnd: () => void): void {
   useEffect(() => {
     const ended = new AbortController();
     const options = { capture: true, passive: true, signal: ended.signal };
+    const onRest = () => end();
     function onKey(event: KeyboardEvent): void {
       const { key, ctrlKey, metaKey } = event;
       if (key === 'Control' || key === 'Meta') return;
       if (!(ctrlKey || metaKey)) end();
-      else if (letterOf(event) === 'F') begin(); // Others, like the one that copies, need what was found.
+      // Others, like the one that copies, need what was found.
+      else if (letterOf(event) === 'F') {
+        removeEventListener('scrollend', onRest, options);
+        begin();
+      }
     }
     addEventListener('keydown', onKey, options);
     addEventListener('pointerdown', () => end(), options);
-    // While its bar has the focus, one only looks around between two places.
-    addEventListener('wheel', () => document.hasFocus() && end(), options);
+    function onWheel(): void {
+      // While its bar has the focus, one only looks around between two places. And a glide would overrule the place
+      // that the list keeps, until it rests.
+      if (document.hasFocus()) addEventListener('scrollend', onRest, { ...options, once: true });
+    }
+    addEventListener('wheel', onWheel, options);
     return () => ended.abort();
   }, []);
 }
