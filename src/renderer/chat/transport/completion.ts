@@ -46,6 +46,8 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   countUsage(tab, turn, payload, failed);
   if (turns.executing?.engineOwn || unfinishedBatches(tab.options.transcript.rows()).length > 0) noteMissed(tab);
 
+  // By a picture, or from elsewhere: what was said into the turn may have been heeded or not.
+  if (turn?.status === 'running' && payload.status === 'interrupted') turn.status = 'interrupted';
   // An interrupt ends what the turn asked, too.
   withdrawQuestions(tab);
   tab.setTurns(finish(tab.turns));

@@ -61,7 +61,7 @@ test.each([
   expect(chat.page.usage?.choosesItself).toBe(expected);
 });
 
-test.each([
+test.each<[string, () => void, { status?: string; error?: string }, boolean]>([
   ['nothing at all', () => {}, {}, true],
   ['thoughts alone', () => engine.say('reasoning.delta', { text: 'Hm' }), {}, true],
   ['not: a step', () => engine.say('tool.start', { tool_id: 'c', name: 'terminal' }), {}, false],
@@ -73,7 +73,10 @@ test.each([
   await chat.send('Hi');
   start('t1');
   happens();
+  const turn = chat.activeTurnRef.current;
   complete('t1', '', more);
+  const { status = 'completed' } = more;
+  expect(turn?.status).toBe(status === 'error' ? 'failed' : status);
   expect(chat.transcript.rows().map((row) => 'historyNoReply' in row)[0]).toBe(expected);
   expect(chat.page.loading).toBe(false);
 });
