@@ -127,6 +127,19 @@ test.each([
   expect([field(), [...disk.keys()]]).toEqual(['Dropped', ['Dropped']]);
 });
 
+test('while the engine is at one of two that say the same, nobody can tell whose question it has', async () => {
+  const { outbox, send, field } = openTab();
+  Object.assign(send('1', 'Go on'), { status: 'interrupted', sentAt: 5 });
+  const second = Object.assign(send('2', 'Go on'), { sentAt: 6 });
+  second.onBegun?.();
+  questions = ['Go on'];
+  await outbox.settle(true, true);
+  second.status = 'completed';
+  outbox.releaseEnded();
+  expect(await outbox.settle(true, true)).toMatchObject({ back: [{ text: 'Go on' }] });
+  expect([field(), [...disk.keys()]]).toEqual(['Go on', ['1']]);
+});
+
 test('of two that say the same, the one that was refused comes back, not the one that is looked for', () => {
   const { outbox, send } = openTab();
   Object.assign(send('1', 'Go on'), { status: 'failed', inDoubt: true });

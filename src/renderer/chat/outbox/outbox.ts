@@ -29,7 +29,7 @@ interface Kept extends Sending, Traces {
 
 /** Only the store can tell whether the engine has them. */
 const OPEN = ['in-doubt', 'stopped'] as const;
-const UNDER_WAY = ['leaving', 'sent', 'joined'] as const;
+const UNDER_WAY = ['leaving', 'sent', 'begun', 'joined'] as const;
 
 /** The chat that a message belongs to, as it is now. */
 interface Place {
@@ -232,7 +232,7 @@ export function createOutbox(runId: string, place: () => Place) {
 
     /** The tab goes. Gives what nobody knows of whether the engine has it: that stays kept. */
     leave(): KeptMessage[] {
-      release(where('stored', 'returned', 'waiting', 'begun', ...UNDER_WAY, 'failed'));
+      release(where('stored', 'returned', 'waiting', ...UNDER_WAY, 'failed'));
       // A stop that closed the tab has withdrawn them.
       release(where('stopped').filter((id) => !kept.get(id)?.joined && kept.get(id)?.turn?.sentAt === undefined));
       return [...kept].map(([id, message]) => messageOf(id, message));
