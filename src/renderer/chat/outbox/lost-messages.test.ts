@@ -106,6 +106,12 @@ const after = (question: number, taken: number, known: string[] = []) => ({
   place: { after: question, taken, known },
 });
 
+const hasLeft = 'into-turn';
+const step: HistoryItem = {
+  ...{ kind: 'tool_result', id: 1006, timestamp: 101, callId: 'c', name: 'terminal' },
+  content: 'Done\n\nGo on',
+};
+
 test.each<[string, Record<string, HistoryItem[]>, Partial<KeptMessage>[], number]>([
   ['the same words before it are no proof', { s: goOn }, [{ sessionId: 's', ...after(905, 1) }], 1],
   ['nor those that were read before', { s: goOn }, [{ sessionId: 's', ...after(1005, 0) }], 1],
@@ -119,6 +125,12 @@ test.each<[string, Record<string, HistoryItem[]>, Partial<KeptMessage>[], number
       { sessionId: 's', ...after(0, 1) },
     ],
     1,
+  ],
+  [
+    'a step’s result may hold what was said',
+    { s: [...goOn, step] },
+    [{ sessionId: 's', ...after(1005, 0), hasLeft }],
+    0,
   ],
   ['a new chat isn’t one that the window knew', { a: goOn }, [after(0, 0, ['a'])], 1],
   ['but may be another', { b: goOn.slice(1), a: goOn.slice(0, 1) }, [after(0, 0, ['a'])], 0],

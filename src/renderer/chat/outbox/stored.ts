@@ -49,8 +49,9 @@ export function storedMessages<Message extends Sent>(
 function isToldWithStep({ text, place }: Sent, rows: readonly ChatMessage[]): boolean {
   const after = place?.after ?? Infinity;
   const lines = (words: string) => `\n${words.trim()}\n`;
+  const idOf = (result: string) => Number(result.replace('db-tr-', ''));
   return rows.some(
-    (row) => row.kind === 'tool_result' && historyIdOf(row) > after && lines(row.content).includes(lines(text)),
+    (row) => row.kind === 'tool_result' && idOf(row.id) > after && lines(row.content).includes(lines(text)),
   );
 }
 
