@@ -115,9 +115,12 @@ describe.skipIf(!hasSshd)('conversations on an SSH host', () => {
     expect(await api['search-sessions'](text)).toMatchObject([{ sessionId: 'a' }]);
     store.message(store.session('seen'), 'user', 'Whose cat?\n@image:/home/anna/images/upload_20260102_030405_1.png');
     store.message(store.session('told'), 'tool', '{"answer": "Green tea"}', { tool_name: 'clarify' });
+    const otherwise = '{"question": "Which milk?", "reply": "Oat milk", "error": ""}';
+    store.message(store.session('told otherwise'), 'tool', otherwise, { tool_name: 'clarify' });
     expect([...(await api['search-sessions']('anna')), ...(await api['search-sessions']('nswer'))]).toEqual([]);
     expect(await api['search-sessions']('cat')).toMatchObject([{ snippet: 'Whose cat?' }]);
     expect(await api['search-sessions']('green')).toMatchObject([{ snippet: 'Green tea' }]);
+    expect(await api['search-sessions']('milk')).toMatchObject([{ snippet: 'Oat milk' }]);
     expect(await api['search-sessions']('rose', 5, 'default', 'scheduled')).toMatchObject([{ sessionId: 'b' }]);
   });
 

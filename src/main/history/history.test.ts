@@ -371,7 +371,9 @@ describe('search', () => {
       'user',
       `${file}\nSum up\n<file name="a.csv" mime="text/csv">\n1;2\n</file>`,
     );
-    engine.message(engine.session('told'), 'tool', '{"answer": "Green tea"}', { tool_name: 'clarify' });
+    engine.message(engine.session('told'), 'tool', '{"question": "Which?", "reply": "Green tea", "error": ""}', {
+      tool_name: 'clarify',
+    });
     for (const stored of ['anna', 'nna', 'upload', 'uploa d', 'answer', 'nswer', 'mime', 'scr sh'])
       expect([stored, await find(stored)]).toEqual([stored, []]);
     for (const [query, ...snippet] of [

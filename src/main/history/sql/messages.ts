@@ -1,4 +1,4 @@
-import { QUESTION_TOOL } from '../../../shared/chat/question.ts';
+import { NO_ANSWERS, QUESTION_TOOL } from '../../../shared/chat/question.ts';
 import { canBeCutSql, isStructuredSql, WINDOW_CHARS } from './content.ts';
 
 /** A message's content; where `isLong` holds only as far as its first page goes, and a list of parts as its marker alone. */
@@ -15,7 +15,9 @@ export const SPOKEN_CONTENT_SQL = `CASE
   WHEN m.role = 'user' AND instr(char(10) || m.content, char(10) || '@image:') > 0
     THEN substr(m.content, 1, max(0, instr(char(10) || m.content, char(10) || '@image:') - 2))
   WHEN m.tool_name = '${QUESTION_TOOL}' AND json_valid(m.content)
-    THEN CASE json_type(m.content, '$.answer') WHEN 'text' THEN json_extract(m.content, '$.answer') END
+    THEN (SELECT CASE type WHEN 'text' THEN value END FROM json_each(m.content)
+      WHERE key = 'answer' OR (type = 'text' AND key NOT IN (${NO_ANSWERS.map((name) => `'${name}'`).join(', ')}))
+      ORDER BY key = 'answer' DESC, id DESC LIMIT 1)
   ELSE m.content END`;
 
 /** How a tool result has to be read. */
