@@ -11,14 +11,16 @@ import type { Rows } from './transcript.ts';
 import { failTurn } from './turn-failure.ts';
 import { finish, isOther } from './turns.ts';
 
-/** The engine has ended a turn: shows the whole answer, or why there is none, and counts what it used. */
-export function completeTurn(tab: Tab, payload: Payload): void {
+/** The engine has ended a turn, which this gives: shows the whole answer, or why there is none, and counts what it used. */
+export function completeTurn(tab: Tab, payload: Payload): ChatTurn | null {
   const { session, turns } = tab;
   const engineTurnId = trimmedText(payload, 'turn_id') || undefined;
   const told = engineTurnId !== undefined && session.ended.has(engineTurnId);
-  if (told || isOther(turns.executing, engineTurnId)) return;
+  if (told || isOther(turns.executing, engineTurnId)) return null;
 
-  const turn = turns.executing?.turn ?? null;
+  // The next one may be due already.
+  const isLate = session.unexplained !== undefined && !turns.executing?.started;
+  const turn = (isLate ? session.unexplained : turns.executing?.turn) ?? null;
   const failed = completionFailed(payload);
   const error = failed ? completionErrorMessage(payload) : '';
   const tooManyImages = readImageCountRecovery(payload) !== undefined;
@@ -34,8 +36,9 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   });
   session.reasoningSegmentClosed = false;
   session.lastError = undefined;
+  session.unexplained = undefined;
   if (failed) {
-    if (turn?.status === 'running') failTurn(tab, turn, error);
+    if (turn?.status === 'running' || turn?.status === 'completed') failTurn(tab, turn, error);
     // After other failures the session may be in no state to go on.
     session.mustReopen = !tooManyImages;
   }
@@ -50,8 +53,9 @@ export function completeTurn(tab: Tab, payload: Payload): void {
   if (turn?.status === 'running' && payload.status === 'interrupted') turn.status = 'interrupted';
   // An interrupt ends what the turn asked, too.
   withdrawQuestions(tab);
-  tab.setTurns(finish(tab.turns));
+  if (!isLate) tab.setTurns(finish(tab.turns));
   tab.options.setToolProgress(null);
+  return turn;
 }
 
 function standsAtEnd(rows: Rows, payload: Payload): boolean {

@@ -45,8 +45,7 @@ const HANDLERS: Partial<Record<string, Handler>> = {
   'session.info': takeSessionInfo,
   'message.start': startTurn,
   'message.complete'(tab, payload, connection) {
-    const turn = tab.turns.executing?.turn;
-    completeTurn(tab, payload);
+    const turn = completeTurn(tab, payload);
     if (!turn || turn.status === 'running') return;
     endBoxRequest(
       tab,
@@ -95,6 +94,7 @@ function startTurn(tab: Tab, payload: Payload): void {
   tab.setTurns(start(tab.turns, turnId, () => engineTurn(tab)));
   tab.session.reasoningSegmentClosed = false;
   tab.session.lastError = undefined;
+  tab.session.unexplained = undefined;
 }
 
 /** Some errors end a turn, which is seen once the engine is idle. One with too many references ends without that. */
@@ -132,7 +132,10 @@ function takeSessionInfo(tab: Tab, info: Payload, connection: Connection): void 
   if (info.running) return;
   tab.options.setToolProgress(null);
   // The engine gave it up without a word.
-  if (turn && !tab.turns.executing) tab.updateBegunRows((rows) => endStreaming(rows, turn));
+  if (turn && !tab.turns.executing) {
+    tab.updateBegunRows((rows) => endStreaming(rows, turn));
+    tab.session.unexplained = turn;
+  }
   if (tab.turns.unsure.length > 0) noteMissed(tab);
   void catchUp(tab);
 }

@@ -56,6 +56,8 @@ interface RuntimeSession {
   reasoningSegmentClosed: boolean;
   /** What the engine reported last as an error of the running turn, which may go on all the same. */
   lastError?: string | undefined;
+  /** Ended with the engine's word that it rests. How may still be told, until the next turn begins. */
+  unexplained?: ChatTurn | undefined;
   /** Turns that have ended, by the engine's id. */
   readonly ended: Map<string, EndedTurn>;
 }

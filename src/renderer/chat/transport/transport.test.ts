@@ -992,6 +992,20 @@ test('a failed answer says why once, and the next message gets a fresh session',
   expect(engine.asked('session.resume')).toHaveLength(1);
 });
 
+test('an engine that says that it rests before it tells why its turn failed: the reason stands there all the same', async () => {
+  const chat = openPage();
+  await chat.send('One');
+  start('t1');
+  engine.words('So far');
+  report(false);
+  expect(chat.page.loading).toBe(false);
+  await chat.send('Two');
+  complete('t1', '', { status: 'error', error: 'no net' });
+  start('t2');
+  complete('t2', 'Second.');
+  expect(chat.read()).toEqual(['user One', 'agent So far ✗ no net', 'user Two', 'agent Second.']);
+});
+
 test('a session is not left for a fresh one while the engine is at work in it', async () => {
   const chat = openPage();
   await chat.send('One');
