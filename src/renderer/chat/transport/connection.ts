@@ -7,7 +7,7 @@ import { pause } from '../../pause.ts';
 import { raise } from '../../window-events.ts';
 import { signedOutText, startRefusalText } from '../failures/index.ts';
 import { withdrawQuestions } from './close-question.ts';
-import { lost } from './conversation.ts';
+import { gone, lost } from './conversation.ts';
 import { joinsNetwork } from './far-line.ts';
 import { dashboardClientRouteIdentity, selectedRoute } from './route/selection.ts';
 import {
@@ -17,7 +17,7 @@ import {
   LocalDashboardStartupError,
 } from './session/errors.ts';
 import { requestStoredSessionResume } from './session/open.ts';
-import { assertRunOpen, noteMissed, runtimeSession, type Tab } from './tab.ts';
+import { assertRunOpen, mayBeginAnew, noteMissed, runtimeSession, type Tab } from './tab.ts';
 import { hasWork } from './turns.ts';
 
 const ATTEMPTS = 3;
@@ -214,7 +214,7 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
     intake.open();
   }
 
-  /** Nothing when the conversation was an unused one that the engine no longer has: the next prompt makes another. */
+  /** Nothing when the engine lacks a conversation that may begin anew: the next prompt makes another. */
   async function resume(made: DashboardSocket, storedId: string, begun: object): Promise<Resumed | undefined> {
     const { session } = tab;
     const unchanged = () =>
@@ -229,9 +229,9 @@ export function createConnection(tab: Tab, { onEvent, onLost }: ConnectionEvents
         const words = tab.options.isOfOtherEngine?.() ? 'errors.otherEngine' : 'errors.notResumed';
         throw new DashboardReachableError(t(words), { cause: error });
       }
-      if (!error.confirmedMissingRow || !tab.conversation.unused) throw error;
+      if (!error.confirmedMissingRow || !mayBeginAnew(tab)) throw error;
       tab.session = runtimeSession();
-      tab.setConversation(lost(tab.conversation));
+      tab.setConversation(tab.conversation.unused ? lost(tab.conversation) : gone(tab.conversation));
       return undefined;
     }
   }

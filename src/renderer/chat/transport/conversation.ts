@@ -34,7 +34,7 @@ export function lost(conversation: Conversation): Conversation {
   return { ...named(null), inPlaceOf: [...inPlaceOf, ...earlierIds, ...(storedId === null ? [] : [storedId])] };
 }
 
-/** The engine no longer has it, as the user has been told: their next try makes it anew, with what is shown of it. */
+/** The engine no longer has it, and the user has been told or misses nothing: the next try makes it anew, with what is shown of it. */
 export function gone(conversation: Conversation): Conversation {
   return { ...conversation, unused: conversation.storedId !== null };
 }

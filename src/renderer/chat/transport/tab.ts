@@ -7,7 +7,14 @@ import {
 import type { CheckedRoute } from '../../../shared/models/model-route.ts';
 import { createStore, type ReadableStore, withChanges } from '../../store.ts';
 import type { TurnErrorContext } from '../failures/index.ts';
-import { type ChatMessage, type ChatTurn, createTurn, endOfTurnRows } from '../rows/index.ts';
+import {
+  type ChatMessage,
+  type ChatTurn,
+  createTurn,
+  endOfTurnRows,
+  isAssistantError,
+  isBubbleMessage,
+} from '../rows/index.ts';
 import { type Conversation, named } from './conversation.ts';
 import type { Rows } from './transcript.ts';
 import { activeTurn, isWorking, NO_TURNS, notBegun, report, rowsBelow, type Turns } from './turns.ts';
@@ -299,6 +306,13 @@ export const sessionNotFound = () =>
 
 export function assertRunOpen(tab: Tab): void {
   if (tab.options.runActivity?.closing) throw new Error('chat-run-closing');
+}
+
+/** Whether an engine that lacks the conversation may begin it anew: some store nothing of a first turn that failed. */
+export function mayBeginAnew({ conversation, options }: Tab): boolean {
+  const answers = options.transcript.rows().filter((row) => isBubbleMessage(row) && row.role === 'agent');
+  const hasFailed = answers.length > 0 && answers.every((row) => isAssistantError(row) && !row.outcomeUnknown);
+  return conversation.unused || (hasFailed && !options.isOfOtherEngine?.());
 }
 
 /** Requests that give the engine work name the profile, unless it is the default one. */

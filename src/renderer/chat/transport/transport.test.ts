@@ -990,6 +990,13 @@ test('a failed answer says why once, and the next message gets a fresh session',
   await chat.send('Two');
   expect(engine.asked('session.close')).toHaveLength(1);
   expect(engine.asked('session.resume')).toHaveLength(1);
+
+  start('t2');
+  complete('t2', '', { status: 'error', error: 'no net' });
+  engine.methods['session.resume'] = () => refuse(4007, 'no such session'); // It stores no turn that failed.
+  await chat.send('Three');
+  expect(engine.asked('session.create')).toHaveLength(2);
+  expect(chat.read().at(-1)).toBe('user Three');
 });
 
 test('an engine that says that it rests before it tells why its turn failed: the reason stands there all the same', async () => {

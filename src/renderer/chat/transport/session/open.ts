@@ -22,8 +22,8 @@ interface OpenSessionParams {
   rows: Rows;
   /** The row of the message that is being sent: the engine gets it with the prompt. */
   excludeSeedUserId: string;
-  /** The stored conversation never received a prompt, so it may be made anew. */
-  unsubmittedDraft: boolean;
+  /** The stored conversation holds nothing that would be lost. */
+  mayBeginAnew: boolean;
   beforeCreate?(): Promise<void>;
 }
 
@@ -57,7 +57,7 @@ export async function ensureDashboardRuntimeSession(params: OpenSessionParams): 
     };
   } catch (error) {
     const gone = error instanceof DashboardStoredSessionMissingError && error.confirmedMissingRow;
-    if (!gone || !params.unsubmittedDraft) throw error;
+    if (!gone || !params.mayBeginAnew) throw error;
     return createSession(params);
   }
 }

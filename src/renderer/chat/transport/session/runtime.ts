@@ -2,7 +2,7 @@ import { DASHBOARD_ERROR, DASHBOARD_LEVEL, type DashboardNotification } from '..
 import type { DashboardSocket } from '../../../../shared/dashboard/socket.ts';
 import { continuedAs, created, gone, lost } from '../conversation.ts';
 import { routeParams, selectedRoute } from '../route/selection.ts';
-import { assertRunOpen, reportRunning, runtimeSession, type Tab } from '../tab.ts';
+import { assertRunOpen, mayBeginAnew, reportRunning, runtimeSession, type Tab } from '../tab.ts';
 import { hasWork } from '../turns.ts';
 import { applyContextFolderToSession, sameContextFolder } from './context-folder.ts';
 import { DashboardContextFolderUnavailableError, DashboardStoredSessionMissingError } from './errors.ts';
@@ -93,7 +93,7 @@ async function open(tab: Tab, client: DashboardSocket, excludeUserId: string, ke
     contextFolder: options.contextFolder,
     rows,
     excludeSeedUserId: excludeUserId,
-    unsubmittedDraft: conversation.unused,
+    mayBeginAnew: mayBeginAnew(tab),
     async beforeCreate() {
       if (options.connectionMode !== 'local') return;
       // A chat without the language instruction is better than none.
