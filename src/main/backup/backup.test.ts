@@ -220,8 +220,8 @@ test('an agent that was written to while the backup was unpacked keeps what was 
   const agreed = await questionOf(archive);
   const { handlers, hasSentSince } = createOutbox();
   const { fromPage } = handlers['keep-message'] as FromPage<[SentMessage], void>;
-  const send = (profile: string) =>
-    void fromPage({} as Caller, { id: profile, runId: 'r', profile, sessionId: null, sentAt: 1, text: 'Hello' });
+  const sent = { runId: 'r', sessionId: null, sentAt: 1, text: 'Hello', place: { after: 0, taken: 0, known: [] } };
+  const send = (profile: string) => void fromPage({} as Caller, { ...sent, id: profile, profile });
   send('default');
   await wait(5);
   const importing = runOstrelImport({ ...parts, hasSentSince }, () => true, archive, undefined, agreed);

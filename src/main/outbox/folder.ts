@@ -95,11 +95,10 @@ function readMessage(id: string): (StoredMessage & KeptMessage)[] {
   if (!ID.test(id)) return [];
   const message = parseJsonObject(textOf(fileOf(id, WORDS)));
   if (!message || !isMessage(message) || message.id !== id) return [];
-  const { place, choices, owner, ...rest } = message;
+  const { choices, owner, ...rest } = message;
   return [
     {
       ...rest,
-      ...(isPlace(place) && { place }),
       ...(isRecord(choices) && { choices }),
       ...(isMark(owner) && { owner }),
       attachments: filesIn(fileOf(id, FILES)),
@@ -123,12 +122,13 @@ function textOf(file: string): string | undefined {
 }
 
 function isMessage(value: object): value is StoredMessage {
-  const { id, runId, profile, engine, text, sentAt, sessionId, prompt } = value as Record<string, unknown>;
+  const { id, runId, profile, engine, text, sentAt, sessionId, prompt, place } = value as Record<string, unknown>;
   return (
     [id, runId, profile, engine, text].every((field) => typeof field === 'string') &&
     typeof sentAt === 'number' &&
     (sessionId === null || typeof sessionId === 'string') &&
-    (prompt === undefined || typeof prompt === 'string')
+    (prompt === undefined || typeof prompt === 'string') &&
+    isPlace(place)
   );
 }
 

@@ -40,12 +40,11 @@ export function createOutbox() {
     engines.set(id, engine);
     const optional = {
       ...(prompt !== undefined && { prompt }),
-      ...(place && { place }),
       ...(choices && { choices }),
       ...(hasLeft && { hasLeft }),
       ...(isBack && { isBack }),
     };
-    writeMessage({ id, runId, profile, sessionId, sentAt, text, ...optional, engine, ...own });
+    writeMessage({ id, runId, profile, sessionId, sentAt, text, place, ...optional, engine, ...own });
   }
 
   /** Gives those for which the disk has no room: the page has their words only once more. */

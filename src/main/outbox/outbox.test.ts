@@ -26,7 +26,10 @@ afterEach(() => {
   rmSync(home, { recursive: true });
 });
 
-const message: SentMessage = { id: 'm1', runId: 'r', profile: 'default', sessionId: null, sentAt: 5, text: 'Hello' };
+const message: SentMessage = {
+  ...{ id: 'm1', runId: 'r', profile: 'default', sessionId: null, sentAt: 5, text: 'Hello' },
+  place: { after: 0, taken: 0, known: [] },
+};
 const picture = { id: 'i', kind: 'image', name: 'a.png', mime: 'image/png', size: 1, dataUrl: 'data:,' } as const;
 
 /** A page of a Quorvel that has just started, or of the same one. */

@@ -25,8 +25,7 @@ export interface SentMessage {
   text: string;
   /** What the engine gets, where that is a prompt made of it. */
   prompt?: string;
-  /** Missing on what an earlier version kept, which only its time tells from others. */
-  place?: MessagePlace;
+  place: MessagePlace;
   /** A new chat has them nowhere else. */
   choices?: ChatChoices;
   /** The engine may have it: as a prompt of its own, or as a further word to a running turn. */

@@ -11,6 +11,7 @@ const sent = (text: string, sentAt: number, more: Partial<KeptMessage> = {}): Ke
   sessionId: null,
   sentAt,
   text,
+  place: { after: 0, taken: 0, known: [] },
   attachments: [],
   ...more,
 });
@@ -40,30 +41,9 @@ const goOn = [asked('Go on', 90.5), asked('Go on', 100.5)];
 
 test.each<[string, Record<string, HistoryItem[]>, KeptMessage[], string[], string | undefined]>([
   [
-    'an earlier one of the same words doesn’t count',
-    { s: goOn.slice(0, 1) },
-    [sent('Go on', 100, { sessionId: 's' })],
-    ['Go on@100'],
-    's',
-  ],
-  [
-    'each question counts for one message',
-    { s: goOn },
-    [sent('Go on', 100, { sessionId: 's' }), sent('Go on', 101, { sessionId: 's' })],
-    ['Go on@101'],
-    's',
-  ],
-  [
     'files and pictures don’t hide it',
     { s: [asked('@file:/a.txt\n\nRead\n@image:/b.png', 100.2)] },
     [sent('Read', 100, { sessionId: 's' })],
-    [],
-    's',
-  ],
-  [
-    'whole seconds are any moment of theirs',
-    { s: [asked('Hi', 100)] },
-    [sent('Hi', 100.9, { sessionId: 's' })],
     [],
     's',
   ],
@@ -173,7 +153,7 @@ test('a conversation that went on after a compression is searched in both parts'
   expect([found.messages.map(({ text }) => text), found.conversation?.id]).toEqual([['Three'], 't']);
 });
 
-test('a conversation is searched back to the time of sending, and found behind others that began later', async () => {
+test('a conversation is searched back to what was read before, and found behind others that began later', async () => {
   const slices = [{ items: [asked('Go on', 200)], earlier: { id: 5, time: 150, imageRoom: 0 } }, { items: goOn }];
   const others = Array.from({ length: 40 }, (_, n) => ({ id: `job-${n}`, title: null, startedAt: 1000 - n }));
   stubApi({

@@ -2,11 +2,13 @@ import type { KeptMessage } from '../../../shared/chat/sent-message.ts';
 import type { HistoryCursor, HistoryItem } from '../../../shared/history/items.ts';
 import type { CachedSession, SessionSummary } from '../../../shared/history/sessions.ts';
 import { type ChatMessage, dbItemsToChatMessages, historyIdOf } from '../rows/index.ts';
-import { CLOCK_SLACK, joinParts, lastQuestion, storedMessages } from './stored.ts';
+import { joinParts, lastQuestion, storedMessages } from './stored.ts';
 
 /** Among how many conversations one is looked for that was never named: the first that began after its message. */
 const CANDIDATES = 10;
 const PAGE = 30;
+/** How far another machine's clock may be behind ours, in seconds. */
+const CLOCK_SLACK = { here: 0.05, elsewhere: 60 };
 
 /** The messages of one tab, and the conversation that they went to. */
 export interface LostMessages {
@@ -31,12 +33,10 @@ const latest = (messages: readonly KeptMessage[]): number => Math.max(...message
 export async function findLost(sent: readonly KeptMessage[], isHere: boolean): Promise<LostMessages> {
   const profile = sent[0]?.profile ?? 'default';
   const open = sent.filter(({ isBack }) => !isBack);
-  const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
-  const since = Math.min(...sent.map(({ sentAt }) => sentAt)) - slack;
-  const read = (id: string) => rowsFrom(sent, since, id, profile);
+  const read = (id: string) => rowsFrom(sent, id, profile);
   /** From now on they are looked for behind all that was read: those that were found won't be there to claim theirs. */
   const lostOf = (rows: readonly ChatMessage[]) => {
-    const stored = storedMessages(open, rows, isHere);
+    const stored = storedMessages(open, rows);
     const place = { after: lastQuestion(rows), taken: 0, known: [] };
     return sent.flatMap((message) => (stored.includes(message) ? [] : { ...message, place }));
   };
@@ -55,7 +55,9 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
 
   // The engine may have begun a conversation whose name the page never heard, or had no time to tell.
   if (open.length === 0) return { messages: sent, profile };
-  const known = new Set(open.flatMap(({ place }) => place?.known ?? []));
+  const known = new Set(open.flatMap(({ place }) => place.known));
+  const slack = isHere ? CLOCK_SLACK.here : CLOCK_SLACK.elsewhere;
+  const since = Math.min(...sent.map(({ sentAt }) => sentAt)) - slack;
   for (const { id, startedAt, title } of await firstSessionsSince(since, known, profile)) {
     const messages = lostOf(await read(id));
     if (messages.length < sent.length)
@@ -65,21 +67,15 @@ export async function findLost(sent: readonly KeptMessage[], isHere: boolean): P
 }
 
 /** The end of a conversation, with all that may be one of these messages. */
-async function rowsFrom(
-  sent: readonly KeptMessage[],
-  since: number,
-  id: string,
-  profile: string,
-): Promise<ChatMessage[]> {
-  const after = Math.min(...sent.map(({ place }) => place?.after ?? Infinity));
-  const isDated = sent.some(({ place }) => !place);
+async function rowsFrom(sent: readonly KeptMessage[], id: string, profile: string): Promise<ChatMessage[]> {
+  const after = Math.min(...sent.map(({ place }) => place.after));
   const items: HistoryItem[] = [];
   let from: HistoryCursor | undefined;
   do {
     const slice = await window.ostrelAPI.getSessionMessagesSlice(id, profile, from);
     items.unshift(...slice.items);
     from = slice.earlier;
-  } while (from && (from.id > after || (isDated && from.time >= since)));
+  } while (from && from.id > after);
   return dbItemsToChatMessages(items);
 }
 

@@ -213,6 +213,7 @@ test('what came back and is sent once more stands behind what the page has read'
     sentAt: 1,
     text: 'Go on',
     attachments: [],
+    place: { after: 0, taken: 0, known: [] },
   };
   outbox.adopt([message]);
   outbox.noteRead(7);

@@ -16,8 +16,7 @@ export interface Sending {
 
 interface Kept extends Sending, Traces {
   sentAt: number;
-  /** Missing on what an earlier version kept. */
-  place?: MessagePlace | undefined;
+  place: MessagePlace;
   /** Of the engine that it is for. They change with the chat's. */
   choices?: ChatChoices | undefined;
   /** The field that it was typed in, which another engine's takes the place of while that is connected. */
@@ -64,11 +63,10 @@ export function createOutbox(runId: string, place: () => Place) {
     const sessionId = sentTo ?? present;
     const optional = {
       ...(prompt !== undefined && { prompt }),
-      ...(at && { place: at }),
       ...(Object.keys(choices).length > 0 && { choices: { ...choices } }),
       ...howItLeft(traces),
     };
-    return { id, runId, profile, sessionId, sentAt, text, ...optional, attachments };
+    return { id, runId, profile, sessionId, sentAt, text, place: at, ...optional, attachments };
   }
 
   function write(id: string, message: Kept): void {
@@ -90,7 +88,7 @@ export function createOutbox(runId: string, place: () => Place) {
       const words = wordsOf(message);
       takenSince.set(words, (takenSince.get(words) ?? 0) + 1);
       for (const [otherId, other] of kept) {
-        if (ids.includes(otherId) || !other.place || wordsOf(other) !== words) continue;
+        if (ids.includes(otherId) || wordsOf(other) !== words) continue;
         other.place = { ...other.place, taken: other.place.taken + 1 };
         write(otherId, other);
       }
@@ -145,7 +143,7 @@ export function createOutbox(runId: string, place: () => Place) {
       const { sessionId, known = [], draft, choices } = place();
       const at = isSame
         ? before.place
-        : placeNow({ text, prompt, attachments }, before?.place?.known ?? (sessionId === null ? known : []));
+        : placeNow({ text, prompt, attachments }, before?.place.known ?? (sessionId === null ? known : []));
       const sentAt = before?.sentAt ?? Date.now() / 1000;
       const message = {
         sentAt,

@@ -32,7 +32,7 @@ function loseMessage(
   const message = { text: 'Hello', attachments: [] };
   if (end === 'page') {
     const sent = { id: 'm', runId: 'r', profile: 'default', sessionId: 's', sentAt: 1, hasLeft: 'alone' as const };
-    outbox.adopt([{ ...sent, ...message }], 'in-doubt');
+    outbox.adopt([{ ...sent, ...message, place: { after: 0, taken: 0, known: [] } }], 'in-doubt');
   } else {
     outbox.keep('m', message);
     outbox.carry('m', turn);

@@ -378,7 +378,8 @@ describe('a message is kept', () => {
 
   test('without a gap when it came back from an earlier start and is sent again', async () => {
     const { submit, outbox, onDisk } = createPage();
-    const back = { id: 'old', runId: 'before', profile: 'default', sessionId: null, sentAt: 1, text: 'Back' };
+    const place = { after: 0, taken: 0, known: [] };
+    const back = { id: 'old', runId: 'before', profile: 'default', sessionId: null, sentAt: 1, text: 'Back', place };
     await window.ostrelAPI.keepMessage(back);
     outbox.adopt([{ ...back, attachments: [] }]);
     outbox.releaseSeen();

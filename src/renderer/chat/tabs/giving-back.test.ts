@@ -15,6 +15,7 @@ const sent = (runId: string, text: string, sentAt: number, more: Partial<KeptMes
   sessionId: null,
   sentAt,
   text,
+  place: { after: 0, taken: 0, known: [] },
   attachments: [],
   ...more,
 });

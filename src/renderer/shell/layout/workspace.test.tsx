@@ -229,7 +229,8 @@ test('what was typed and not sent is asked about before Quorvel ends, unless som
     hold(text, [file]);
     expect(await answers()).toEqual([true, true, true]);
   }
-  const sent = { id: 'm', runId: run.runId, profile: 'default', sessionId: null, sentAt: 1 };
+  const place = { after: 0, taken: 0, known: [] };
+  const sent = { id: 'm', runId: run.runId, profile: 'default', sessionId: null, sentAt: 1, place };
   tabs.outboxOf(run.runId).adopt([{ ...sent, text: 'It came back', attachments: [file] }]);
   hold('It came back', [file]);
   expect(await answers()).toEqual([false, false, false]);
