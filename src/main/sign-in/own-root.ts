@@ -65,7 +65,10 @@ export async function findRoundedRoot(
   return null;
 }
 
-/** For a day, such accounts were given a new root. One in which nothing was said yet gives way to the old one. */
+/**
+ * Such an account gets a new root while the old one isn't proved to be theirs. As long as nothing was said in that, it gives
+ * way to the old one.
+ */
 export const mayHideAnother = (root: string, accountId: string): boolean =>
   roundedId(accountId) !== undefined && !hasConversations(root);
 
