@@ -28,7 +28,7 @@ const renewals = createRenewals({
     }
     if (await restartGateway(profile, { stillWanted })) return 'renewed';
     if (!wasIdle || isProfileRuntimeTransitioning(profile) || (await isGatewayAtWork(profile))) return 'busy';
-    return (await isGatewayWanted(profile)) ? 'failed' : 'renewed'; // its user has stopped it meanwhile
+    return isGatewayWanted(profile) ? 'failed' : 'renewed'; // its user has stopped it meanwhile
   },
   pollMs: POLL_MS,
   slowestMs: SLOWEST_MS,

@@ -370,6 +370,16 @@ describe('stopping and restarting', () => {
     expect(running()).toHaveLength(1);
   });
 
+  test('one that somebody runs from a terminal stays theirs, until the application ends it for a reason of its own', async () => {
+    await start();
+    rmSync(file(OWNER));
+    nextRun();
+    await wait(500);
+    expect([gatewayWish('work'), existsSync(file(OWNER))]).toEqual([undefined, false]);
+    expect(await gateways.restartGateway('work')).toBe(true);
+    expect(gatewayWish('work')).toBe('wanted');
+  });
+
   test('a stop that waits for its turn while the keeper looks holds, also for one from a terminal', async () => {
     await start();
     change(OWNER, { settings: undefined });

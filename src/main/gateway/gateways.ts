@@ -72,7 +72,7 @@ export function createGateways(probe: GatewayOwnershipProbe = gatewayOwnershipPr
 
     claimGatewayOwnership: ofProfile(claimGatewayOwnership),
     isGatewayRunning: ofProfile(isGatewayRunning),
-    isGatewayWanted: ofProfile(isGatewayWanted),
+    isGatewayWanted: (profile?: string | null) => isGatewayWanted(profileOrActive(profile)),
     isGatewayUp: ofProfile(isGatewayUp),
     isGatewayStopped: ofProfile(isGatewayStopped),
     whyGatewayIsDown: ofProfile(whyGatewayIsDown),

@@ -12,7 +12,7 @@ import { lookAtRecordedGateway, mayBeRunning } from './ownership/recorded-gatewa
 import type { GatewayOwnershipResult } from './ownership/result.ts';
 import {
   isGatewayRunning,
-  isGatewayWanted,
+  noteRunningGateway,
   prepareGatewayVacancy,
   retirementLauncherExited,
 } from './ownership/vacancy.ts';
@@ -71,7 +71,7 @@ export async function stopGatewayAndWaitResult(
 ): Promise<GatewayStopResult> {
   if (isRemoteMode() && !options.inAnyMode && !options.forInstall) return RETIRED;
   try {
-    await isGatewayWanted(run, profile); // First of all: this run may be killed at any step.
+    await noteRunningGateway(run, profile); // First of all: this run may be killed at any step.
     if (isRemoteMode() && !options.inAnyMode) return RETIRED; // An installation ends whatever runs of the old engine.
     if (options.forInstall) run.privateServerClients.get(profile)?.cancelPendingStart();
     return await run.inTurn(profile, () => proveAndRetire({ ...options, run, profile, timeoutMs, pollMs }));

@@ -115,7 +115,7 @@ async function look(run: GatewayRun): Promise<void> {
 }
 
 async function isDown(run: GatewayRun, profile: string): Promise<boolean> {
-  if (!(await isGatewayWanted(run, profile))) return false;
+  if (!isGatewayWanted(profile)) return false;
   // Some systems need a program of their own, each time, to look at a process.
   const since = run.upSince.get(profile);
   const answers = since !== undefined && (await answersHealth(localApiUrl(getProfilePort(profile))));
@@ -139,7 +139,7 @@ async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
   // The process of that start may just have been ended: only its success counts.
   if (underWay && !(await underWay.outcome.catch(() => undefined))?.success) return;
 
-  const isWanted = await isGatewayWanted(run, profile);
+  const isWanted = isGatewayWanted(profile);
   if (!isWanted || (await isGatewayRunning(run, profile))) {
     run.duties.done(duty);
     return tellAwaiting(run, profile, isWanted);
@@ -178,7 +178,7 @@ async function startAndLeave(run: GatewayRun, duty: Duty): Promise<void> {
     await wait(POLL_MS);
   }
   await run.inTurn(duty.profile, async () => {
-    if ((await isGatewayWanted(run, duty.profile)) && !(await isGatewayRunning(run, duty.profile)))
+    if (isGatewayWanted(duty.profile) && !(await isGatewayRunning(run, duty.profile)))
       await startGatewayCandidateDetailed(run, duty.profile, { reusesSecrets: true });
   });
 }

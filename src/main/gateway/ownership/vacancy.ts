@@ -27,24 +27,28 @@ export async function isGatewayRunning(run: GatewayRun, profile: string): Promis
 }
 
 /**
- * Whether it is to run. Where nobody has said anything, it shows that by itself; so it is noted, since the next start or stop
- * clears away what it shows.
+ * Whether it is to run. Where nobody has said anything, its owner's record shows that; so it is noted, since the next start or
+ * stop clears that away. One that somebody runs from a terminal has none, and is theirs.
  */
-export async function isGatewayWanted(run: GatewayRun, profile: string): Promise<boolean> {
-  if (gatewayWish(profile) === undefined && (await showsWish(run, profile))) noteWish(profile, 'wanted');
+export function isGatewayWanted(profile: string): boolean {
+  if (gatewayWish(profile) === undefined && hasOwnerRecord(profile)) noteWish(profile, 'wanted');
   return gatewayWish(profile) === 'wanted';
 }
 
-/** Whether it runs, or would run if it hadn't crashed or gone down with the computer. */
-async function showsWish(run: GatewayRun, profile: string): Promise<boolean> {
+function hasOwnerRecord(profile: string): boolean {
   try {
     const { sidecar } = readGatewayOwnerSidecar(gatewayOwnerSidecarPath(profile));
     // A stop takes the owner's record away. A copied profile brings the record of another one's gateway.
-    if (sidecar?.profile === profile && sameOwnershipPath(sidecar.ostrelHome, profileHome(profile))) return true;
+    return sidecar?.profile === profile && sameOwnershipPath(sidecar.ostrelHome, profileHome(profile));
   } catch {
-    // Nobody could start a gateway beside a record that can't be read.
+    return false; // Nobody could start a gateway beside a record that can't be read.
   }
-  return isGatewayRunning(run, profile);
+}
+
+/** For whoever is about to end a gateway for a reason of the application's own: whoever has started it, it comes back. */
+export async function noteRunningGateway(run: GatewayRun, profile: string): Promise<void> {
+  const isUnsaid = () => !isGatewayWanted(profile) && gatewayWish(profile) === undefined;
+  if (isUnsaid() && (await isGatewayRunning(run, profile)) && isUnsaid()) noteWish(profile, 'wanted');
 }
 
 /** Whether anything stands under the name of one of the two records, a dangling link too. Throws when that can't be told. */
@@ -60,7 +64,7 @@ export async function prepareGatewayVacancy(
   { isPortSettled = false } = {},
 ): Promise<GatewayOwnershipResult> {
   if (!(await retirementLauncherExited(run, profile))) return refused('owner-unknown');
-  await isGatewayWanted(run, profile);
+  isGatewayWanted(profile);
   const recorded = await lookAtRecordedGateway(run.probe, profile);
   if (recorded.state === 'gone') removeGatewayPidCas(recorded.entry);
 
