@@ -90,6 +90,11 @@ test('a crash that is seen counts as the first look; an engine that restarts its
   }
   pass(2 * MINUTE, (second) => second === 62 && up.add('b'));
   expect(log).toEqual(['0 a', '1 b', '70 a']);
+
+  // Also one that comes in the middle of a look.
+  duties.ended('b', { since: now(), lasted: 0, failure: FAILURE }, now() + SECOND);
+  duties.looked([], now() + 2 * SECOND, [], now());
+  expect(duties.untilLook(now() + 2 * SECOND)).toBe(19 * SECOND);
 });
 
 test('one that can’t start is tried ever more rarely, holds up no other, and at once when something was mended', () => {

@@ -85,7 +85,7 @@ export function createDuties() {
      * Only what was down at two looks in a row counts; at the first look of all, what went down with the computer. Of the
      * `doubtful`, the last run has left a process that may be on its way up: that has some more time, and is ended then.
      */
-    looked(down: readonly string[], now: number, doubtful: readonly string[] = []): void {
+    looked(down: readonly string[], now: number, doubtful: readonly string[] = [], began = now): void {
       const since = (profile: string) => suspects.get(profile) ?? now;
       const isProved = (profile: string) =>
         doubtful.includes(profile)
@@ -93,7 +93,10 @@ export function createDuties() {
           : isFirstLook || now - since(profile) >= SECOND_LOOK_MS;
       for (const profile of down) if (isProved(profile) && !duties.has(profile)) addCrashed(profile, now);
       isFirstLook = false;
-      suspects = new Map(down.filter((profile) => !duties.has(profile)).map((profile) => [profile, since(profile)]));
+      // What has ended since the look began may have been up when its turn came.
+      const missed = [...suspects.keys()].filter((profile) => since(profile) >= began);
+      const all = [...down, ...missed].filter((profile) => !duties.has(profile));
+      suspects = new Map(all.map((profile) => [profile, since(profile)]));
       const ages = [...suspects.values()].map((moment) => now - moment); // each is looked at every 20 s
       nextLook = now + Math.min(LOOK_MS, ...ages.map((age) => SECOND_LOOK_MS - (age % SECOND_LOOK_MS)));
     },

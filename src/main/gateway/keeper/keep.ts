@@ -100,6 +100,7 @@ async function look(run: GatewayRun): Promise<void> {
   if (writeWhatIsLeft()) run.duties.hurry(now());
   // A folder that was deleted from a terminal would keep the starts awake.
   for (const { profile } of run.duties.due(now())) if (!profileExists(profile)) run.duties.forget(profile);
+  const began = now();
   const down: string[] = [];
   for (const profile of listLocalGatewayProfiles(run, false, () => {})) {
     try {
@@ -110,7 +111,7 @@ async function look(run: GatewayRun): Promise<void> {
       console.warn('[gateway] not looked at:', profile, messageOf(error));
     }
   }
-  run.duties.looked(down, now(), down.filter(mayBeOnItsWay));
+  run.duties.looked(down, now(), down.filter(mayBeOnItsWay), began);
   run.callKeeper();
 }
 
