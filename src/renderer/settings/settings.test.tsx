@@ -70,8 +70,7 @@ test('the entry of the section that was asked for takes the keys', async () => {
 
 test('opened again while it fades out, it still gives the focus back to where it was', async () => {
   const fading = Promise.withResolvers<Animation>();
-  const scrolling = { finished: new Promise(() => {}), timeline: {} };
-  Element.prototype.getAnimations = () => [{ finished: fading.promise }, scrolling] as Animation[];
+  Element.prototype.getAnimations = () => [{ finished: fading.promise }] as Animation[];
   screen.getByText('Behind').focus();
   await open();
   await userEvent.keyboard('{Escape}');

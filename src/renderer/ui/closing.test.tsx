@@ -13,15 +13,12 @@ import { useConfirm } from './use-confirm.tsx';
 
 afterEach(cleanup);
 
-test('a closed dialog goes when its fading ends, and waits for no spinner in it', async () => {
+test('a closed dialog goes when its fading ends, and waits for nothing that moves in it', async () => {
   const fading = Promise.withResolvers<void>();
-  const animation = (endTime: number, finished: Promise<void>) => ({
-    timeline: document.timeline,
-    effect: { getComputedTiming: () => ({ endTime }) },
-    finished,
-  });
-  const animations = [animation(200, fading.promise), animation(Infinity, new Promise<void>(() => {}))];
-  Element.prototype.getAnimations = vi.fn(() => animations as unknown as Animation[]);
+  const inside = { finished: new Promise<void>(() => {}) };
+  Element.prototype.getAnimations = vi.fn(
+    (options) => [{ finished: fading.promise }, ...(options?.subtree ? [inside] : [])] as unknown as Animation[],
+  );
   const dialog = (open: boolean) => (
     <AppModal open={open} onOpenChange={() => {}}>
       <AppModalTitle>Settings</AppModalTitle>

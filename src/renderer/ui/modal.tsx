@@ -111,13 +111,9 @@ export function AppModal(props: AppModalProps) {
   useEffect(() => {
     if (open || !present) return;
     let current = true;
-    const all = scrim.current?.getAnimations?.({ subtree: true }) ?? [];
-    // What follows scrolling never ends, nor does a spinner: the scrim would lie over the window as long.
-    const playing = all.filter(
-      ({ timeline, effect }) =>
-        timeline === document.timeline && Number(effect?.getComputedTiming().endTime) < Infinity,
-    );
-    void Promise.allSettled(playing.map((animation) => animation.finished)).then(() => current && leave());
+    // Its own alone: what moves in the dialog may never end, as in a row out of sight, and the scrim would lie there as long.
+    const fading = scrim.current?.getAnimations?.() ?? [];
+    void Promise.allSettled(fading.map((animation) => animation.finished)).then(() => current && leave());
     return () => {
       current = false;
     };
