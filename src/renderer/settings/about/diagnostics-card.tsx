@@ -33,6 +33,8 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
   const mode = connection?.mode ?? 'local';
   // "No issues" would stand above those of the configuration.
   const isMerelyClear = selfCheck?.state === 'complete' && !selfCheck.issues.length && !selfCheck.environment?.length;
+  // Its checker is optional: without it nothing was looked at, and nothing is amiss.
+  const isUnchecked = selfCheck?.issues.length === 1 && selfCheck.issues[0]?.category === 'missing_helper';
   const hasFindings = useStore(health, ({ report }) => Boolean(report?.issues.length));
   // Only the one on this computer can be asked then, if there is one.
   const offered = mode !== 'remote' || reports.engineIsHere ? REPORTS : [];
@@ -48,7 +50,9 @@ export function DiagnosticsCard({ connection, selfCheck }: DiagnosticsCardProps)
         </Button>
       ))}
     >
-      {mode === 'local' && !(isMerelyClear && hasFindings) && <BackendSelfCheckSummary result={selfCheck} />}
+      {mode === 'local' && !isUnchecked && !(isMerelyClear && hasFindings) && (
+        <BackendSelfCheckSummary result={selfCheck} />
+      )}
       {connection?.mode === 'remote' && (
         <Banner>
           {joined(
