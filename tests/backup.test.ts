@@ -106,7 +106,7 @@ test('three agents with all that they have are whole on another computer, after 
   await page.keyboard.press('Control+,');
   await page.getByRole('dialog').getByRole('navigation').getByRole('button', { name: 'Data' }).click();
   await button(page, 'Export Backup').click();
-  await shown(page, /Backup created: /);
+  await shown(page, /Backup created: .*It holds your keys/);
   await quit();
 
   const backups = join((full as User).home, 'backups');

@@ -6,6 +6,7 @@ import { moveWhenFree } from '../../platform/files/index.ts';
 import { listProfileNames, profileArgs, runEngineCommand } from '../engine-files/index.ts';
 import { settleHistory } from '../history/index.ts';
 import { getActiveProfileNameSync, profileHome } from '../profile-paths/index.ts';
+import { getRootState } from '../roots/index.ts';
 import { discardBoxRecord, packBoxRecord } from './box-record.ts';
 import { packBackup } from './contents/file.ts';
 import { backupsFolder } from './leftovers.ts';
@@ -17,7 +18,9 @@ import { inWorkFolder } from './work-folder.ts';
 export async function runOstrelBackup(): Promise<MaintenanceOutcome<{ path: string; failures: AgentFailure[] }>> {
   const refused = refusal();
   if (refused) return refused;
-  const path = join(backupsFolder(), `quorvel-${new Date().toISOString().replace(/[:.]/g, '-')}.tar`);
+  // Whoever imports it later sees by its name that it isn't their own.
+  const name = getRootState()?.decision.kind === 'org' ? 'quorvel-work' : 'quorvel';
+  const path = join(backupsFolder(), `${name}-${new Date().toISOString().replace(/[:.]/g, '-')}.tar`);
   const failures: AgentFailure[] = [];
   try {
     await settleHistory(); // a name that was just given may not be on the disk yet

@@ -9,6 +9,8 @@ export interface Outcome {
   text: string;
   /** A path, or what the engine or the system said. */
   detail?: string;
+  /** What to know before anything is done with it. */
+  note?: string;
 }
 
 /** What the store of a pane is made with. */
@@ -35,6 +37,7 @@ export function OutcomeBanner({ outcome }: { outcome?: Outcome }) {
         {outcome.text}
         {gapAfter(outcome.text)}
         {outcome.detail && <bdi className="soft">{outcome.detail}</bdi>}
+        {outcome.note && <p>{outcome.note}</p>}
       </Banner>
     </div>
   );

@@ -28,8 +28,8 @@ function createStores(profile: string, isShown: (section: SettingsSection) => bo
   const scope = (section: SettingsSection): PaneScope => ({
     profile,
     tell(outcome) {
-      const { tone, text, detail } = outcome;
-      if (!isShown(section)) toast(joined(text, detail), { tone, ...(detail && { durationMs: null }) });
+      const { tone, text, detail, note } = outcome;
+      if (!isShown(section)) toast(joined(text, detail, note), { tone, ...(detail && { durationMs: null }) });
       return outcome;
     },
   });

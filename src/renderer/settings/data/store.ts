@@ -37,7 +37,7 @@ function withFailures(whole: Outcome, partly: string, failures: AgentFailure[]):
     const { text, detail } = wordsOf(failure);
     return t('settingsPanes.ofAgent', undefined, { agent: failure.agent, reason: joined(text, detail) });
   });
-  return { tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
+  return { ...whole, tone: 'warn', text: partly, detail: [...reasons, whole.detail].filter(Boolean).join(' · ') };
 }
 
 export function createDataStore({ profile, tell }: PaneScope, importing: Importing) {
@@ -72,7 +72,7 @@ export function createDataStore({ profile, tell }: PaneScope, importing: Importi
         () => cutOffByQuitting('backup', api.runOstrelBackup()),
         ({ path, failures }) =>
           withFailures(
-            { tone: 'ok', text: t('settingsPanes.backupCreated'), detail: path },
+            { tone: 'ok', text: t('settingsPanes.backupCreated'), detail: path, note: t('settingsPanes.backupHolds') },
             t('settingsPanes.backupPartly'),
             failures,
           ),

@@ -30,6 +30,8 @@ export const settingsPanesEn = {
   },
   backupCreated: 'Backup created:',
   backupFile: 'Quorvel backup',
+  backupHolds:
+    'It holds your keys and logins in the clear, and only the conversations of the space that is open now. Give it to nobody.',
   backupPartly: 'Backup created, but not of every profile:',
   importQuestion: {
     title: 'Import this backup?',
