@@ -86,6 +86,8 @@ export function createHistory(management: SessionManagementController) {
 
   return {
     management,
+    /** How far down its user was when the dialog closed. */
+    place: 0,
     get,
     subscribe: store.subscribe,
     show,

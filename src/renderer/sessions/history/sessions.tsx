@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { CachedSession } from '../../../shared/history/sessions.ts';
 import { useI18n } from '../../i18n/index.ts';
 import { useStore } from '../../store.ts';
@@ -39,7 +39,7 @@ export interface SessionsProps {
   onClose(): void;
 }
 
-/** All chats of the active profile, as a dialog. Rows, filters and query stay while it is closed. */
+/** All chats of the active profile, as a dialog. Rows, filters, query and place stay while it is closed. */
 export function Sessions(props: SessionsProps) {
   const management = useSessionManagement();
   const history = useMemo(() => management && createHistory(management), [management]);
@@ -85,6 +85,15 @@ function Content({
     },
     [history, onResumeSession],
   );
+
+  useLayoutEffect(() => {
+    const list = found.current;
+    if (!list) return;
+    list.scrollTop = history.place;
+    return () => {
+      history.place = list.scrollTop;
+    };
+  }, [history]);
 
   useEffect(() => {
     function searchAgain() {
