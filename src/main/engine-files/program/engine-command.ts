@@ -68,7 +68,7 @@ export function profileArgs(profile?: string): string[] {
 }
 
 /** Only a command that hangs takes so long. One that is cut off may have done its work, and would be asked for again. */
-export const COMMAND_LIMIT_MS = 180_000;
+export const COMMAND_LIMIT_MS = 60_000;
 
 interface CommandOptions {
   /** 0 is no limit. */

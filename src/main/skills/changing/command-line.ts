@@ -1,8 +1,10 @@
 import type { SkillCliResult } from '../../../shared/skills/outcomes.ts';
-import { COMMAND_LIMIT_MS, profileArgs, runEngineCommand } from '../../engine-files/index.ts';
+import { profileArgs, runEngineCommand } from '../../engine-files/index.ts';
 import { classifySkillCliOutput } from '../rules/cli-output.ts';
 import { skillTarget } from '../target.ts';
 import { inTurn } from './change.ts';
+
+const DOWNLOAD_LIMIT_MS = 180_000;
 
 /** Lets the engine fetch a skill from its own sources. Such a skill has no marker: it counts as the user's. */
 export async function installSkill(identifier: string, profile?: string): Promise<SkillCliResult> {
@@ -10,6 +12,6 @@ export async function installSkill(identifier: string, profile?: string): Promis
   if (identifier.startsWith('-')) return { success: false, error: 'skill-name-invalid' };
   const target = skillTarget(profile);
   const words = [...profileArgs(target.profile), 'skills', 'install', identifier, '--yes'];
-  const { ok, output, error } = await inTurn(target, () => runEngineCommand(words, { timeoutMs: COMMAND_LIMIT_MS }));
+  const { ok, output, error } = await inTurn(target, () => runEngineCommand(words, { timeoutMs: DOWNLOAD_LIMIT_MS }));
   return ok ? classifySkillCliOutput(output) : { success: false, error };
 }
