@@ -383,6 +383,7 @@ test('the marketplace installs and updates only what it can prove', async () => 
 
   await get(poem);
   home.write('skills/poem/poem/drafts/first.md', 'Mine');
+  home.write('skills/poem/poem/SKILL.md', `${skillText('poem')}In rhymes.`);
   home.write('shelf/poem/SKILL.md', skillText('poem', '1.10.0'));
   rmSync(home.path('shelf/poem/old'), { recursive: true });
   const [update] = await listed();
@@ -390,6 +391,8 @@ test('the marketplace installs and updates only what it can prove', async () => 
   await get(update);
   expect(home.read('skills/poem/poem/SKILL.md')).toContain('1.10.0');
   expect(home.read('skills/poem/poem/drafts/first.md')).toBe('Mine');
+  const kept = readdirSync(home.path('skills/poem/poem')).filter((name) => name.startsWith('SKILL.md.before-'));
+  expect(kept.map((name) => home.read(`skills/poem/poem/${name}`))).toEqual([expect.stringContaining('In rhymes.')]);
   expect(existsSync(home.path('skills/poem/poem/old/SKILL.md'))).toBe(false);
   rmSync(home.path('skills/poem/poem'), { recursive: true });
   expect(await get(update)).toMatchObject({ success: true });

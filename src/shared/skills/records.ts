@@ -47,6 +47,8 @@ export interface BundleMarker extends BundleManifest {
   alias?: boolean;
   /** All that came in its folders, from the profile's on. Without it what a new version lacks counts as the user's. */
   files?: string[];
+  /** Of these files as they came. One without it counts as unchanged. */
+  digests?: Record<string, string>;
 }
 
 /** The marketplace and the import keep a marker for each single skill; to the user those are no bundles. */

@@ -86,14 +86,14 @@ export async function landBundle(
   if (source !== 'factory' && !manifest.plugins.every((plugin) => agreed.includes(plugin)))
     throw new Refusal('plugins-unconfirmed', { name: titleOf(manifest) }, { plugins: manifest.plugins });
 
-  const files = await keepGathered(home, moves, earlier?.files);
+  const brought = await keepGathered(home, moves, earlier);
   const dropped = old.removable.filter((place) => !moves.some(({ path }) => path === place));
   const pluginsChanged = await swap(target, {
     moves: [...dropped.map((path) => ({ path })), ...moves],
     prune: old.groups,
     enable: manifest.plugins,
     disable: old.plugins.filter((name) => !manifest.plugins.includes(name)),
-    marker: stageMarker(home, { ...manifest, source, ...layout, files }),
+    marker: stageMarker(home, { ...manifest, source, ...layout, ...brought }),
   });
   return { needsRestart: pluginsChanged || manifest.needsRestart === true };
 }

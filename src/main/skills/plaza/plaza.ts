@@ -60,8 +60,10 @@ export async function installFromPlaza(
       const { skill, owner } = planned;
       const moves = [{ staged, path: skill.path }];
       const others = textsOf(owner.files).filter((file) => !pathIsInside(skill.path, join(target.home, file)));
-      const files = [...others, ...(await keepGathered(target.home, moves, owner.files))];
-      return { needsRestart: await swap(target, { moves, marker: stageMarker(target.home, { ...owner, files }) }) };
+      const brought = await keepGathered(target.home, moves, owner);
+      const files = [...others, ...brought.files];
+      const marker = stageMarker(target.home, { ...owner, files, digests: { ...owner.digests, ...brought.digests } });
+      return { needsRestart: await swap(target, { moves, marker }) };
     }
     await requireEngine();
     return landBundle(bundle, { source: 'plaza-skill', agreed }, target, planned.leftover);
