@@ -9,7 +9,7 @@ import { createChatRuns } from '../chat-runs/index.ts';
 import { createDashboards } from '../dashboard/index.ts';
 import { createDrafts } from '../drafts/index.ts';
 import { getConnectionConfig, getPublicConnectionConfig } from '../engine-files/index.ts';
-import { createEngineRenewal, renewGatewayWhenIdle, takeUpGateways } from '../engine-renewal/index.ts';
+import { createEngineRenewal, renewOwnGateway, takeUpGateways } from '../engine-renewal/index.ts';
 import { isBackendUpdateInFlight } from '../engine-state/index.ts';
 import type { Fallbacks } from '../fallbacks/index.ts';
 import { createInstallation } from '../install/index.ts';
@@ -109,7 +109,7 @@ export function createSubsystems(platform: Platform, fallbacks: Fallbacks, stage
     askPassword: dialogs.password,
     runtimes,
     ...agentWork,
-    renewGateway: renewGatewayWhenIdle,
+    renewGateway: renewOwnGateway,
     settleManagedModel: managedModels.afterInstallation,
   });
   const backupHandlers = createBackupHandlers({

@@ -48,7 +48,11 @@ export async function renewGatewayWhenIdle(profile: string): Promise<RenewalResu
 
 export const { isWaiting: isGatewayRenewalWaiting, whenRenewed: whenGatewayRenewed } = renewals;
 
+/** For what nobody has changed in the window: a gateway that somebody runs from a terminal goes on as it was started. */
+export const renewOwnGateway = (profile: string) => isGatewayWanted(profile) && renewGatewayWhenIdle(profile);
+
 /** Renews what earlier runs have left to do, or what changed while an engine elsewhere was connected. */
 export function takeUpGateways(): void {
-  if (!isRemoteMode()) for (const profile of outdatedGateways.all()) void renewals.renewWhenIdle(profile);
+  if (isRemoteMode()) return;
+  for (const profile of outdatedGateways.all().filter(isGatewayWanted)) void renewals.renewWhenIdle(profile);
 }
