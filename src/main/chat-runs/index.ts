@@ -1,4 +1,9 @@
-/** The legacy road: turns that the main process carries to the engine, where the page can't speak with it directly. */
+/**
+ * The legacy road: turns that the main process carries to the engine, where the page can't speak with it directly.
+ *
+ * - A prompt that may have run is never sent again.
+ * - A conversation that begins here is given the source "desktop" in the store, so that the sidebar lists it.
+ */
 import type { AppWindow, System } from '../../platform/types.ts';
 import { type CaptureModelRequest, tellingTheBox } from './box-request.ts';
 import { createApiCapabilities } from './capabilities.ts';

@@ -1,3 +1,8 @@
+/**
+ * What an engine process read at its start, to be compared with what it would get now.
+ *
+ * - A secret manager is asked only when an engine starts, and at "Check again": it may ask its user.
+ */
 import { isRecord } from '../../shared/record.ts';
 import {
   certainSecretMap,

@@ -1,4 +1,12 @@
-/** The door for whoever wants an engine process ended for the application's own reasons: each is asked first. */
+/**
+ * The door for whoever wants an engine process ended for the application's own reasons: each is asked first.
+ *
+ * - A changed setting is written at once. The profile's processes follow, each once it is idle.
+ * - What others have changed is found by fingerprints: at the window's focus, "Check again" and a start.
+ * - After a minute of silence a process counts as hung; for a box's change it counts as at work.
+ * - What the user asks for happens at once, after a question where work would be lost.
+ * - Two others ask by themselves: `dashboard/start.ts` and `boxes/controller/admission.ts`.
+ */
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TokenReplacement } from '../../shared/models/token-replacement.ts';

@@ -1,4 +1,9 @@
-/** What a start does without, so that the window comes up on a machine whose sandbox or graphics driver fails. */
+/**
+ * What a start does without, so that the window comes up on a machine whose sandbox or graphics driver fails.
+ *
+ * - Without the GPU for a day after its process crashed, and always with `OSTREL_DISABLE_GPU=1`.
+ * - On Windows without the sandbox after two starts that showed no window, or with `QUORVEL_DISABLE_SANDBOX=1`.
+ */
 import { createGpuFallback } from './gpu.ts';
 import type { FallbackHost } from './host.ts';
 import { createSandboxFallback } from './sandbox.ts';

@@ -1,4 +1,11 @@
-// For engines on other machines: their conversations become the same records, and are deleted by the same rules.
+/**
+ * The engine's conversations as the window lists, reads, searches and deletes them.
+ *
+ * - The store is shared with a running engine: write through `whenStoreIsFree`, in a few milliseconds.
+ * - A deletion only makes a conversation vanish; `deletion/eraser.ts` takes it off the disk in slices, also later.
+ * - A file that was made for messages goes with the last one that names it, never by its age alone.
+ * - What a row means is decided here, also for an engine elsewhere. `sql/` must run on SQLite 3.22.
+ */
 
 export { LISTED_SESSION_COLUMNS } from './columns.ts';
 export { partsOfConversation } from './conversation.ts';

@@ -1,4 +1,9 @@
-/** The saved models, and the route that a profile really uses. Lies below `cloud` and `models`, which both ask it. */
+/**
+ * The saved models, and the route that a profile really uses. Lies below `cloud` and `models`, which both ask it.
+ *
+ * - A server of the user's own, or a stranger's, gets its own key or none (`keyless`), never a general one.
+ * - One that was saved before this rule keeps what it had, until it gets another key or is refused for want of one.
+ */
 export {
   isBoxModelRoute,
   isFormerBoxRoute,

@@ -1,4 +1,11 @@
-/** The way of the application's own requests to the network. */
+/**
+ * The way of the application's own requests to the network.
+ *
+ * - The proxy is the profile's `network.http_proxy`, the environment's or the desktop's, in this order; none for this
+ *   machine.
+ * - Exceptions go along as `no_proxy`, each host that the settings know by name: programs understand few patterns.
+ * - The system's certificates count, for us and for the Node programs that we start.
+ */
 import { Agent as HttpAgent, setGlobalProxyFromEnv } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import { networkInterfaces } from 'node:os';

@@ -1,4 +1,9 @@
-/** The office companion: another maker's web program, set up in the engine's home and run beside Quorvel. */
+/**
+ * The office companion: another maker's web program, set up in the engine's home and run beside Quorvel.
+ *
+ * - It outlives Quorvel, so it writes to files, and a recorded pid counts only with its start time.
+ * - Its server shows the engine's key to the adapter, and starts only once that is proved to have its port.
+ */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { officeChannels } from '../../bridge/channels/office.ts';
 import type { Served } from '../../bridge/index.ts';

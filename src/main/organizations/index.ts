@@ -1,4 +1,11 @@
-/** The account's organisations and invitations, and the choice of as whom one works. */
+/**
+ * The account's organisations and invitations, and the choice of as whom one works.
+ *
+ * - An organisation's relay token is never read from the cache.
+ * - Only an engine that declares the payment policy gets a prompt.
+ * - A reply with one wrong field is refused whole.
+ * - An answer to an invitation is sent once, and then only looked up.
+ */
 import type { accountsChannels } from '../../bridge/channels/accounts.ts';
 import type { Served } from '../../bridge/index.ts';
 import { orgCall } from '../cloud/index.ts';

@@ -1,4 +1,10 @@
-/** Engines on other machines. `http/` serves one behind an address; what stands beside it serves every such place. */
+/**
+ * Engines on other machines: `http/` behind an address, `ssh/` on a host, and beside them what serves every such place.
+ *
+ * - A refused key or a lost line leads to no other road, and a write is sent once.
+ * - The page chats through a loopback pass-through, and never sees the key.
+ * - The route and the saved models come from `config.yaml` and `models.json` on every transport.
+ */
 export { createRemoteEngines } from './engines.ts';
 export { explainRemoteErrorsIn, RemoteRequestError } from './failure.ts';
 export { normalizeRemoteDashboardBaseUrl, type RemoteRequestConfig } from './http/address.ts';

@@ -1,4 +1,8 @@
-/** Moves the application between data roots, and keeps each root and its login in agreement. */
+/**
+ * Moves the application between data roots, and keeps each root and its login in agreement.
+ *
+ * - Nobody else leaves a root, and none is left before what runs in it has provably ended.
+ */
 import type { App } from '../../platform/types.ts';
 import type { Dashboards } from '../dashboard/index.ts';
 import { whenGatewaysGiveWay } from '../gateway/index.ts';

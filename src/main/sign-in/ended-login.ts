@@ -1,3 +1,9 @@
+/**
+ * What happens once the service has ended a login.
+ *
+ * - Its root stays open while an agent is at work, and after use for ten minutes without any input.
+ * - The next start ends it in any case, and nobody signs in beside a chat at work.
+ */
 import os from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRelaunchPending, loadSession, withAuthMutation } from '../accounts/index.ts';

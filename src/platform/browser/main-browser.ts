@@ -1,3 +1,8 @@
+/**
+ * The browser that draws the window: the system's own, with a profile of the application's.
+ *
+ * - What another program gives to it, as macOS does with links, goes to the user's own profile.
+ */
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';

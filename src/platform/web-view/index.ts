@@ -1,3 +1,10 @@
+/**
+ * Web pages beside a chat. They run in a second, headless browser, which starts with the first panel and ends with the
+ * last.
+ *
+ * - Documents pass its guard as they are fetched. `mailto:` and the like are never fetched: its profile blocks them.
+ * - A page that loops can't be left: its view is replaced by a new one.
+ */
 import type { ViewCommand } from '../../shared/web-view.ts';
 import type { PageTarget } from '../browser/page-target.ts';
 import type { App, WebView, WebViewOptions, WebViews } from '../types.ts';

@@ -1,4 +1,9 @@
-/** The maker's account: signing in and out, who is signed in, the balance, and the work identity. */
+/**
+ * The maker's account: signing in and out, who is signed in, the balance, and the work identity.
+ *
+ * - An open order is kept until it is paid, expired or discarded. Once its code has run out, only the service tells.
+ * - A discarded order can be paid until the service has closed it: it is asked until then, and the bills warn of it.
+ */
 
 export { useMoneyLeft } from './account-store.ts';
 export { balanceIn, balancePromptState, LOW_BALANCE_YUAN, resolveLowBalanceYuan } from './balance.ts';

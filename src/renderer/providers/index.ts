@@ -1,4 +1,9 @@
-/** What the interface knows of model providers: the choices it offers, the credentials they need, and the editor of a route. */
+/**
+ * What the interface knows of model providers: the choices it offers, the credentials they need, and the editor of a
+ * route.
+ *
+ * - Pages send only keys that were typed. Which one a server gets otherwise, `engine-files` decides.
+ */
 export { type CredentialSection, SETTINGS_SECTIONS } from '../../shared/engine/credentials.ts';
 export {
   addressAfterChoice,

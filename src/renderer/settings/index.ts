@@ -1,3 +1,8 @@
+/**
+ * The window of settings, with a pane for each section.
+ *
+ * - What a pane holds lives in its store (`settings-data.ts`) as long as the window does.
+ */
 export type { AccountSections } from './account-sections.ts';
 export { BoxUnreadDot, useBoxUnread } from './box/unread.tsx';
 export { useSettingsCloseGuard } from './close-guard.ts';

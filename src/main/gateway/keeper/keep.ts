@@ -1,4 +1,10 @@
-/** The keeper: it alone brings back gateways that are to run and are down, whatever has ended them. */
+/**
+ * The keeper: it alone brings back gateways that are to run and are down, whatever has ended them.
+ *
+ * - It looks when it is called, and each minute. One is down after two looks; who found it gone counts as the first.
+ * - Its starts give way to a change of the data root and to a box's write.
+ * - What somebody has ended elsewhere (`gateway_state.json` tells) stays down until the next opening.
+ */
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRelaunchPending } from '../../accounts/index.ts';
 import { backendUpdateGeneration } from '../../engine-state/index.ts';

@@ -1,3 +1,10 @@
+/**
+ * Starts a profile's gateway, or joins the start that is under way.
+ *
+ * - It first reserves the gateway in its owner file: of two applications on one data root the first has it.
+ * - A port that a program or another profile has is passed over.
+ * - What an earlier run has left on its way up gets a minute more, and is ended before another one starts.
+ */
 import { setTimeout as wait } from 'node:timers/promises';
 import { GATEWAY_STILL_STARTING, type GatewayStartResult } from '../../../shared/engine/gateway.ts';
 import { gatewayLogPath } from '../command.ts';

@@ -1,3 +1,9 @@
+/**
+ * Finds, starts and restarts the gateways of an SSH host.
+ *
+ * - One that its user has stopped starts again only for what they themselves ask of it, also after Quorvel was closed.
+ * - One at work, or without a key, is never restarted unasked. One older than the patch or the last update is.
+ */
 import { profileArgs } from '../../engine-files/index.ts';
 import { compatibilityWarning, type DashboardCompatResult } from '../../engine-patch/index.ts';
 import { answersHealth, readApiGatewayActivity } from '../../gateway/index.ts';

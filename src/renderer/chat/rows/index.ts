@@ -1,3 +1,10 @@
+/**
+ * A chat's rows, and how those that were streamed and those of the store become one (`merge/`).
+ *
+ * - They are written through the chat's transcript only (`transport/transcript.ts`).
+ * - The store is read into them only while the engine is quiet, or the same would be told twice.
+ * - Commands, side questions and calls are asides: they stand below the running turn, and belong to none.
+ */
 export type { ChatAttachment } from '../../../shared/chat/attachment.ts';
 export {
   type ActiveTurnRef,

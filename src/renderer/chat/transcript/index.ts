@@ -1,4 +1,9 @@
-/** A conversation as it is read: messages, tool steps and notes, in a list of any length. */
+/**
+ * A conversation as it is read: messages, tool steps and notes, in a list of any length.
+ *
+ * - What a row must remember goes into `useToolDisclosure`, not into its own state: it goes when it is out of sight.
+ * - Markdown that is too long or too tangled to read in time stands as it was written.
+ */
 export type { RowActions } from './actions.ts';
 export { createShownTranscript } from './earlier/sessions.ts';
 export type { ChatScrollPosition } from './list/use-unit-window.ts';

@@ -1,4 +1,9 @@
-/** All that is set or managed on the host. It needs no gateway there: only files and the engine's command line. */
+/**
+ * All that is set or managed on the host. It needs no gateway there: only files and the engine's command line.
+ *
+ * - The editors of `engine-files` change a file's text, which is written only if it is still what was read.
+ * - Only a new `API_SERVER_KEY` and an update restart a gateway.
+ */
 import type { ModelChangeDeps } from '../../model-change.ts';
 import { sshKeyHandlers } from './keys.ts';
 import { sshMemoryHandlers } from './memory.ts';

@@ -1,3 +1,9 @@
+/**
+ * The conversations of an SSH host. Only a rename needs a gateway there.
+ *
+ * - Small Python programs run the SQL of `main/history/sql`, and only pick and cut rows.
+ * - A deletion without a clear answer keeps its sessions held until the next start.
+ */
 import type { historyChannels } from '../../../../bridge/channels/history.ts';
 import type { Handlers } from '../../../../bridge/index.ts';
 import { SSH_HISTORY_UNAVAILABLE } from '../../../../shared/engine/remote-failure.ts';
