@@ -4,7 +4,7 @@
  * - A route on the relay has the token or the placeholder, never a key of the user's.
  * - One that was taken off the relay goes back once the reason has gone.
  * - One queue fetches the token (`provisioning/`). Only a 401 or 403 with the service's own code takes it away.
- * - A chat tells when the relay refuses it. Of what messengers and jobs meet nobody tells: a look each minute does.
+ * - A chat tells when the relay refuses it. For messengers and jobs `engine-renewal` looks each minute.
  * - The catalog counts whole or not at all, adds to the library and never removes from it.
  * - It chooses the first model, and moves a default that it has retired. Both give way to what the user chooses.
  */

@@ -62,6 +62,7 @@ export {
   whenIdle,
 };
 
+/** How often `token-watch.ts` looks whether the relay takes the token, is back, or has one for who lacks it. */
 const TOKEN_WATCH_MS = 60_000;
 
 export type EngineRenewal = ReturnType<typeof createEngineRenewal>;

@@ -11,7 +11,7 @@ import type { SignInParts } from './parts.ts';
 import type { WorkParts } from './work-identity.ts';
 
 const LOOK_AGAIN_MS = 1000;
-/** Whoever was at the window for so long without a key or a move has gone, and others may come. */
+/** Whoever was at the window for so long without a key or a move has gone, and others may come. A text names the time. */
 const LEFT_AFTER_S = 600;
 
 export type EndedLogin = ReturnType<typeof createEndedLogin>;

@@ -36,6 +36,7 @@ export function isStoredPicture(value: unknown): value is ImageAttachment {
   return kind === 'image' && textOf(dataUrl).startsWith('data:');
 }
 
+/** The texts name these limits, too. */
 export const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 export const MAX_IMAGE_INPUT_BYTES = 50 * 1024 * 1024;
 /** Larger images are shrunk to this: in Base64 it stays below what the strictest providers take. */

@@ -1,6 +1,7 @@
 /** When the keeper starts which gateway: its rules alone, without a clock of their own. All moments are in milliseconds. */
 import type { GatewayStartResult } from '../../../shared/engine/gateway.ts';
 
+/** After a start that failed; each next one is twice as long. After a crash it is `SECOND_LOOK_MS`. */
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 30 * 60_000;
 /** Only one that hangs takes so long. Should a computer be that slow, the next try gets further, and longer. */
