@@ -4,7 +4,7 @@
  * - Whoever ends one just ends it, and holds the profile's lease while nothing may start. The keeper brings it back.
  * - `records/notes.ts` says of each whether it is wanted, or was stopped by its user. No other ending is noted.
  * - A start has three minutes: a slow computer isn't a hung engine. Who waits hears of it after half a minute.
- * - After a change of its settings a start has half a minute, since the earlier ones may be why it hangs.
+ * - One whose settings change while it starts has half a minute in all: the earlier ones may be why it hangs.
  * - Nothing gets a signal, a key or a prompt before `ownership/` has proved it ours. Every doubt refuses.
  */
 import { createGateways } from './gateways.ts';

@@ -3,7 +3,6 @@
  *
  * - A refused key or a lost line leads to no other road, and a write is sent once.
  * - The page chats through a loopback pass-through, and never sees the key.
- * - The route and the saved models come from `config.yaml` and `models.json` on every transport.
  */
 export { createRemoteEngines } from './engines.ts';
 export { explainRemoteErrorsIn, RemoteRequestError } from './failure.ts';

@@ -1,7 +1,8 @@
 /**
  * Moves the application between data roots, and keeps each root and its login in agreement.
  *
- * - Nobody else leaves a root, and none is left before what runs in it has provably ended.
+ * - Nobody else leaves a root. What runs in it ends first, provably unless the root may not be used any more.
+ * - What runs with the root's keys is ended in `retirement/parts.ts`, or carries `markRootWork`.
  */
 import type { App } from '../../platform/types.ts';
 import type { Dashboards } from '../dashboard/index.ts';

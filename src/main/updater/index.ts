@@ -3,7 +3,7 @@
  *
  * - An update is the last step of the quit cleanup, and must stay so.
  * - The highest signed release of all mirrors counts. Root proves its own copy of the download before apt sees it.
- * - Windows' installer waits until nothing runs from Quorvel's files: nothing of ours may outlive Quorvel there.
+ * - Windows' installer waits until nothing runs from Quorvel's folder: what outlives Quorvel runs from elsewhere.
  * - It first takes the old program away and last puts the new one there, so nobody opens half a Quorvel.
  * - Interface and main bundle are held open during an upgrade. `resources` are then the next version's.
  */

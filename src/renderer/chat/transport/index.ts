@@ -1,9 +1,9 @@
 /**
  * The way of one chat tab to its engine's dashboard server, and what comes back on it.
  *
- * - The session's model is proved before each prompt. Engines below level 6 can't do that (`route/older-engine.ts`).
+ * - The session's model is proved before each prompt; below level 6 by the engine's list (`route/older-engine.ts`).
  * - A conversation that its engine has lost refuses one message. The next one makes it anew, with what is shown.
- * - Nobody resumes a chat with an engine elsewhere only to look: that would take it from another Quorvel.
+ * - The look each minute at an engine elsewhere never resumes its chat: that would take it from another Quorvel.
  */
 export type { RedirectOutcome } from '../../../shared/chat/legacy-road.ts';
 export { wordsOfStep } from './approval.ts';

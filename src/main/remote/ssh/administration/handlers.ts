@@ -3,6 +3,7 @@
  *
  * - The editors of `engine-files` change a file's text, which is written only if it is still what was read.
  * - Only a new `API_SERVER_KEY` and an update restart a gateway.
+ * - The route and the saved models come from `config.yaml` and `models.json`, whichever way the chats take.
  */
 import type { ModelChangeDeps } from '../../model-change.ts';
 import { sshKeyHandlers } from './keys.ts';

@@ -3,7 +3,7 @@
  *
  * - The programs run on Python 3.6. Values travel as JSON input, never in their text.
  * - What must not end half-way, as a restart, is one program on the host: a lost line doesn't stop it.
- * - After a refused login the line pauses until the user asks again: no polling page gets them locked out.
+ * - After a refused login it pauses, longer each time or until the user asks: no polling page gets them locked out.
  */
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
