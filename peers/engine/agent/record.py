@@ -10,6 +10,7 @@ class Record:
     def __init__(self, session):
         self.session = session
         self.unstored: list[str] = []  # what the user has said, until it has its row
+        self.said: list[str] = []  # into the turn, to be stored with its next step, which never comes after a stop
 
     def _add(self, role: str, content: str, **columns) -> int:
         return self.session.store.add_message(self.session.stored_id, role, content, **columns)
@@ -18,12 +19,15 @@ class Record:
         self._add("user", prompt.text, **prompt.columns)
 
     def interject(self, text: str) -> None:
-        if not switches.on("late-steer"):
+        if switches.on("late-steer"):
+            self.said.append(text)
+        else:
             self._add("user", text)
 
-    def heed(self, text: str) -> None:
-        if switches.on("late-steer"):  # stored with the next step, which never comes after a stop
-            self._add("user", text)
+    def heed(self) -> None:
+        said, self.said = self.said, []
+        for words in said:
+            self._add("user", words)
 
     def answer(self, text: str, reasoning: str) -> None:
         self._add("assistant", text, reasoning=reasoning or None)
@@ -45,7 +49,6 @@ class OtherRecord(Record):
     def __init__(self, session):
         super().__init__(session)
         self.prompt = None
-        self.said: list[str] = []
         self.calls: tuple[int, list[dict]] = 0, []  # the last row, if it holds calls
 
     def _add(self, role: str, content: str, **columns) -> int:
@@ -63,11 +66,6 @@ class OtherRecord(Record):
 
     def interject(self, text: str) -> None:
         self.said.append(text)
-
-    def heed(self, text: str) -> None:
-        said, self.said = self.said, []
-        for words in said:
-            self._add("user", words)
 
     def call(self, text: str, reasoning: str, function: dict) -> None:
         row, calls = self.calls

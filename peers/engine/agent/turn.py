@@ -80,7 +80,7 @@ class Turn:
 
     def _heed(self) -> str:
         said, self.steered = self.steered, ""
-        self.record.heed(said)
+        self.record.heed()
         return said
 
     async def _answer(self) -> None:
