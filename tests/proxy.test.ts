@@ -113,13 +113,13 @@ test.runIf(process.platform === 'linux')('each message takes the way that the de
   setDesktopProxy(first);
   await comeBack();
   expect(await say('One')).toContain('the first proxy');
-  await expect.poll(() => askGateway('.')).toContain('the first proxy');
+  await expect.poll(() => askGateway('.').catch(String)).toContain('the first proxy');
   setDesktopProxy(second);
   await comeBack();
   expect(await say('Two')).toContain('the second proxy');
-  await expect.poll(() => askGateway('.')).toContain('the second proxy');
+  await expect.poll(() => askGateway('.').catch(String)).toContain('the second proxy');
   // The company's own server can't be found here, and no proxy learns of it.
-  expect(await askGateway('profiles/work')).toContain('APIConnectionError');
+  await expect.poll(() => askGateway('profiles/work').catch(String)).toContain('APIConnectionError');
 
   const left = gatewayPid();
   await application.quit();

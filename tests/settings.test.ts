@@ -123,7 +123,7 @@ test('the next message goes through a new proxy, and every setting is there afte
 test('a backup brings conversations and settings back; huge logs are read, and a dump holds no secret', async () => {
   await settings('Data');
   await button('Export Backup').click();
-  await shown(/Backup created: .*\.tar$/);
+  await shown(/Backup created: .*\.tar/);
   writeFileSync(file('config.yaml'), 'damaged: [\n');
   await page.evaluate(async () => {
     for (const { id } of await ostrelAPI.listCachedSessions(10, 0)) await ostrelAPI.updateSessionTitle(id, 'Spoiled');

@@ -29,7 +29,7 @@ export const settingsPanesZh = {
   },
   backupCreated: '备份已创建：',
   backupFile: 'Quorvel 备份',
-  backupHolds: '其中的密钥和登录信息未加密，且只包含当前空间的对话。请勿交给任何人。',
+  backupHolds: '其中的密钥和登录信息未加密，且只包含当前身份的对话。请勿交给任何人。',
   backupPartly: '备份已创建，但未包含以下档案：',
   importQuestion: {
     title: '导入这份备份？',

@@ -33,7 +33,7 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
     </div>
   );
   // Less may not cover the very next message.
-  if (moneyLeft !== undefined && moneyLeft >= LOW_BALANCE_YUAN) {
+  if (moneyLeft !== undefined && (!offersRecovery || moneyLeft >= LOW_BALANCE_YUAN)) {
     return (
       <Banner>{offersRecovery ? t('errors.toppedUp', { amount: moneyLeft.toFixed(2) }) : t('errors.wasUsedUp')}</Banner>
     );

@@ -96,13 +96,22 @@ test('a refusal for want of balance leads to the top-up, and says so no more onc
   });
   const onTopUp = vi.fn();
   const msg = answer('', { error: 'Your balance is used up.', errorAction: { kind: 'top-up' } });
-  render(<MessageRow msg={msg} isLast isLoading={false} requestWaits={false} actions={{ onTopUp } as never} />);
+  const refusal = (isLast: boolean) => (
+    <MessageRow {...{ msg, isLast }} isLoading={false} requestWaits={false} actions={{ onTopUp } as never} />
+  );
+  const { rerender } = render(refusal(true));
   fireEvent.click(screen.getByRole('button', { name: 'Top up' }));
   expect(onTopUp).toHaveBeenCalled();
   balanceYuan = 50;
   raise('balance:refresh');
   await screen.findByText(/got no answer. Your balance is ¥50.00/);
   expect(screen.queryByText('Your balance is used up.')).toBeNull();
+
+  balanceYuan = 1;
+  raise('balance:refresh');
+  await screen.findByText('Your balance is used up.');
+  rerender(refusal(false));
+  screen.getByText(/was used up at the time/);
 });
 
 test('where there are no accounts, a used-up balance is the provider’s, and no button offers to top it up', () => {
