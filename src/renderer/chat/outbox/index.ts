@@ -1,7 +1,7 @@
 /**
  * What was sent, kept outside the page from Enter until the engine has stored it. No prompt is sent again by itself.
  *
- * - The store has a message if it stands behind the last question that its page had read. Clocks say nothing.
+ * - The store has a message if it stands behind the last question that its page had read, whatever clocks say.
  * - Of the same words, each question answers for one message, and those that were taken before have theirs.
  * - It comes back into the field only once a store that was really read lacks it, and the engine rests.
  * - Some engines store a question only when they have answered it, and what is said into a turn with its next step.
