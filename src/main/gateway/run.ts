@@ -77,7 +77,9 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     duties: createDuties(),
     /** What ends each rest of the keeper's. */
     keeperRests: new Set<() => void>(),
+    keeperCalls: 0,
     callKeeper(): void {
+      this.keeperCalls += 1;
       for (const wake of this.keeperRests) wake();
     },
     /** They wait for the keeper's next start. */

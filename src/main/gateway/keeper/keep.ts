@@ -1,12 +1,13 @@
 /**
  * The keeper: it alone brings back gateways that are to run and are down, whatever has ended them.
  *
- * - It looks when it is called, and each minute. One is down after two looks; who found it gone counts as the first.
+ * - It looks each minute, and 20 s after it or somebody else has found one gone. A call only starts what is due.
  * - Its starts give way to a change of the data root and to a box's write.
  * - What somebody has ended elsewhere (`gateway_state.json` tells) stays down until the next opening.
  */
 import { setTimeout as wait } from 'node:timers/promises';
-import { isRelaunchPending } from '../../accounts/index.ts';
+import { isRelaunchPending, loadSession } from '../../accounts/index.ts';
+import { getRelayToken, managedRelayEnv, provisionForStart } from '../../cloud/index.ts';
 import { backendUpdateGeneration } from '../../engine-state/index.ts';
 import { profileExists } from '../../profile-paths/index.ts';
 import { answersHealth, localApiUrl } from '../api-address.ts';
@@ -28,6 +29,7 @@ const HELD_MS = 250;
 /** While an engine elsewhere is connected. */
 const AWAY_MS = 5000;
 const QUIT_PATIENCE_MS = 10_000;
+const TOKEN_PATIENCE_MS = 10_000;
 
 const now = () => performance.now();
 
@@ -49,11 +51,13 @@ export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): 
 /** `turn` answers for how long there is nothing to do. */
 async function untilLeft(run: GatewayRun, turn: () => Promise<number>, rest: (pause: number) => Promise<void>) {
   while (run.isKept) {
+    const calls = run.keeperCalls;
     const pause = await turn().catch((error) => {
       console.error('[gateway] the keeper was held up:', messageOf(error));
       return AWAY_MS;
     });
-    if (run.isKept && pause > 0) await rest(pause);
+    const wasCalled = calls !== run.keeperCalls; // Perhaps too late for this turn.
+    if (run.isKept && pause > 0 && !wasCalled) await rest(pause);
   }
 }
 
@@ -140,8 +144,17 @@ async function settleStop(run: GatewayRun, profile: string): Promise<void> {
   if (gatewayWish(profile) === 'stopped' && (await isGatewayRunning(run, profile))) noteWish(profile, undefined);
 }
 
+/** As when Quorvel has just opened. The gateway would begin at once with what was due meanwhile, and the relay refuse it. */
+const lacksRelayToken = (profile: string): boolean =>
+  getRelayToken() === null && managedRelayEnv(profile) !== null && loadSession() !== undefined;
+
 async function bringBack(run: GatewayRun, duty: Duty): Promise<void> {
   const { profile } = duty;
+  if (lacksRelayToken(profile)) {
+    const token = provisionForStart(profile).catch(() => {}); // It starts all the same.
+    await Promise.race([token, wait(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
+    if (!mayStart(run, duty)) return;
+  }
   const underWay = run.gatewayStartByProfile.get(profile);
   // The process of that start may just have been ended: only its success counts.
   if (underWay && !(await underWay.outcome.catch(() => undefined))?.success) return;
