@@ -2,7 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -352,11 +352,13 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
 });
 
 test('only the files that were attached to a prompt come with it to the model', async () => {
-  let [told, isBlind] = ['', false];
+  let told = '';
+  let refuse: (response: ServerResponse) => void = () => {};
   const server = createServer(async (request, response) => {
     told = JSON.stringify(JSON.parse(await text(request)));
-    if (isBlind && told.includes('image_url')) response.writeHead(400);
-    response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
+    if (told.includes('image_url')) refuse(response);
+    if (!response.writableEnded && !response.destroyed)
+      response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const base_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
@@ -386,9 +388,17 @@ test('only the files that were attached to a prompt come with it to the model', 
   await chat.request('image.attach_bytes', { session_id: id, content_base64: btoa('png'), filename: 'a.png' });
   await ask('Look');
   expect(told).toContain('{"type":"text","text":"Look"},{"type":"image_url"');
-  isBlind = true;
-  await ask('And now?');
-  expect(told).toContain('"Look\\n\\n(A picture was attached here');
+  const refusals: (typeof refuse)[] = [
+    (response) => response.writeHead(400),
+    (response) => response.end('{"error": {"message": "No images, please"}}'),
+    (response) => response.write('data: {"error": "No images, please"}\n\n'),
+    (response) => response.destroy(),
+  ];
+  for (refuse of refusals) {
+    await ask('And now?');
+    expect(told).toContain('"Look\\n\\n(A picture was attached here');
+  }
+  expect(readFileSync(join(home, 'typed-prompts.json'), 'utf8')).not.toMatch(/notes|png/);
   chat.close();
   server.close();
 });

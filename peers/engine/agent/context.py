@@ -18,7 +18,8 @@ ONLY_TALKS = ("You answer in text only. You have no tools: you can't run command
               " What is attached is in the conversation.")
 UNREAD = "(This file was not read: it is no plain text, or it is gone.)"
 UNSEEN = "(A picture was attached here, but it did not reach you.)"
-# The files of each prompt that was typed here. It stays here: no backup holds or brings it.
+# The files of each prompt that was typed here. It outlives the chats, so both are digests. It stays here: no backup holds or
+# brings it.
 TYPED = "typed-prompts.json"
 
 
@@ -26,7 +27,7 @@ def attach(profile: Profile, prompt: str, files: list[str]) -> None:
     """Only these go along: a quoted page or an imported conversation may name any file of this machine."""
     if files:
         with json_file.changing(profile.home / TYPED, {}) as attached:
-            attached[_digest(prompt)] = files
+            attached[_digest(prompt)] = [_digest(path) for path in files]
 
 
 def messages(profile: Profile, stored_id: str, seeds: list[dict], unstored: list[str]) -> list[dict]:
@@ -53,9 +54,12 @@ def without_images(messages: list[dict]) -> list[dict]:
 
 def _content(text: str, files: list[str]) -> str | list[dict]:
     """The stored text with its text files put in, and its images beside it."""
-    images = [path for path in IMAGE.findall(text) if path in files]
-    said = IMAGE.sub(lambda found: "" if found[1] in files else found[0], text)
-    said = FILE.sub(lambda found: _file(Path(found[1])) if found[1] in files else found[0], said).strip()
+    def attached(path: str) -> bool:
+        return _digest(path) in files or path in files  # earlier engines kept the paths
+
+    images = [path for path in IMAGE.findall(text) if attached(path)]
+    said = IMAGE.sub(lambda found: "" if attached(found[1]) else found[0], text)
+    said = FILE.sub(lambda found: _file(Path(found[1])) if attached(found[1]) else found[0], said).strip()
     words = [{"type": "text", "text": said}] if said else []  # some refuse an empty one
     return [*words, *(_image(Path(path)) for path in images)] if images else said
 
@@ -65,8 +69,8 @@ def _file(path: Path) -> str:
     return f"[{path.name}]\n{UNREAD if text is None else text}\n"
 
 
-def _digest(prompt: str) -> str:
-    return hashlib.sha256(prompt.encode("utf-8", "surrogatepass")).hexdigest()
+def _digest(text: str) -> str:
+    return hashlib.sha256(text.encode("utf-8", "surrogatepass")).hexdigest()
 
 
 def _text(path: Path) -> str | None:

@@ -3,6 +3,7 @@ import asyncio
 import errno
 import http.client
 import json
+import re
 import threading
 from collections.abc import AsyncIterator
 from urllib.error import HTTPError, URLError
@@ -17,6 +18,8 @@ from .route import Route, is_local
 
 # How a model answers that takes no images, whichever server it runs on.
 BLIND = (400, 404, 413, 415, 422, 500)
+# Others say it in an answer that has status 200.
+REFUSAL = re.compile(rb'"error"\s*:\s*["{]')
 
 
 async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
@@ -53,7 +56,7 @@ async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
         while (piece := await pieces.get()) is not None:
             if isinstance(piece, TurnFailed):
                 raise piece
-            if "error" in piece:
+            if piece.get("error") is not None:
                 raise TurnFailed(_one_line(piece["error"]))
             yield piece
     finally:
@@ -64,11 +67,22 @@ def _open(route: Route, messages: list[dict]):
     text_only = without_images(messages)
     if route.supports_vision is not False and text_only != messages:
         try:
-            return _post(route, messages)
+            answer = _post(route, messages)
+            if (begun := answer.peek()) and not REFUSAL.search(begun):
+                return answer
+            answer.close()
         except HTTPError as error:
             if error.code not in BLIND:
                 raise
+        except OSError as error:
+            if not _has_hung_up(error):
+                raise
     return _post(route, text_only)
+
+
+def _has_hung_up(error: OSError) -> bool:
+    cause = error.reason if isinstance(error, URLError) else error
+    return isinstance(cause, ConnectionError) and not isinstance(cause, ConnectionRefusedError)
 
 
 def _post(route: Route, messages: list[dict]):
