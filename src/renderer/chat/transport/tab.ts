@@ -58,8 +58,8 @@ interface RuntimeSession {
   storedRoute?: string;
   /** The page's model when it was last told of a proven route. */
   convergedRoute?: string;
-  /** What the engine was last told about images, as text. */
-  vision?: string | undefined;
+  /** What the engine was last told about images, and what the answer came from. */
+  vision?: { readonly pin: string; readonly savedModels: object; readonly takesImages: boolean | null } | undefined;
   reasoningSegmentClosed: boolean;
   /** What the engine reported last as an error of the running turn, which may go on all the same. */
   lastError?: string | undefined;
@@ -118,6 +118,8 @@ export interface Tab {
   /** Another object once the signed-in identity or the data root has changed: work begun before is void. */
   identity: object;
   session: RuntimeSession;
+  /** Another object once the saved models have changed. */
+  savedModels: object;
   unreceipted: Unreceipted | null;
   /** While a session is being opened: what the engine says of sessions that aren't the tab's. One of them may become so. */
   early: DashboardNotification[] | null;
@@ -181,6 +183,7 @@ export function createTab(options: DashboardTransportOptions): Tab {
     options,
     identity: {},
     session: runtimeSession(),
+    savedModels: {},
     unreceipted: null,
     early: null,
     hear() {},

@@ -28,6 +28,8 @@ interface Transport extends DashboardTransportActions {
   /** Takes the page's present values and acts on what changed. */
   update(options: DashboardTransportOptions): void;
   close(): void;
+  /** The saved models have changed. */
+  noteSavedModels(): void;
   subscribe(listener: () => void): () => void;
 }
 
@@ -90,6 +92,10 @@ export function createTransport(initial: DashboardTransportOptions): Transport {
     close() {
       tab.identity = {};
       connection.drop();
+    },
+
+    noteSavedModels() {
+      tab.savedModels = {};
     },
 
     sendMessage: (text, attachments = [], queued = false, directModelPrompt = false) =>

@@ -15,6 +15,7 @@ export function useDashboardChatTransport(options: DashboardTransportOptions): D
     () =>
       all(
         window.ostrelAPI.onRootContextInvalidated(transport.reset),
+        window.ostrelAPI.onModelLibraryChanged(transport.noteSavedModels),
         onWindowEvent('auth:changed', transport.reset),
         transport.close,
       ),

@@ -141,13 +141,20 @@ test('whether the model takes images must be certain for an image, and only for 
   expect(engine.asked('prompt.submit')).toHaveLength(1);
 });
 
-test('what is changed at the model counts from the next message on', async () => {
-  const chat = openPage();
-  for (const takesImages of [null, null, false]) {
-    main.getModelVisionCapability.mockResolvedValue(takesImages as null);
-    await chat.send('Hi');
-  }
+test.each([
+  ['local', 4],
+  ['remote', 3],
+] as const)('what is changed at the model counts from the next message on: %s', async (connectionMode, questions) => {
+  engine.methods['image.attach_bytes'] = () => ({ attached: true });
+  const chat = openPage({ connectionMode });
+  await chat.send('Hi');
+  await chat.send('Hi');
+  main.getModelVisionCapability.mockResolvedValue(false as never);
+  chat.transport.noteSavedModels();
+  await chat.send('Hi');
+  await chat.send('Look', { attachments: [image as never] });
   expect(engine.sent('session.vision').map((it) => it.supports_vision)).toEqual([null, false]);
+  expect(main.getModelVisionCapability).toHaveBeenCalledTimes(questions);
 });
 
 test.each([

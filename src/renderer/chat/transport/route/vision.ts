@@ -10,20 +10,27 @@ import type { Tab } from '../tab.ts';
 export async function confirmVision(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
   const { identity } = tab;
   try {
-    await synchronize(tab, client);
+    await synchronize(tab, client, imageAttached);
   } catch (error) {
     if (identity !== tab.identity) throw new Error('org-context-changed');
     if (!imageAttached) return console.warn('[session.vision] 视觉能力同步失败，继续发送文字', error);
-    await synchronize(tab, client).catch((cause) => {
+    await synchronize(tab, client, true).catch((cause) => {
       throw new Error(t('errors.imagesUnconfirmed'), { cause });
     });
   }
 }
 
-/** Asks at every message: what the user changes at the model counts from the next one on. */
-async function synchronize({ session, options }: Tab, client: DashboardSocket): Promise<void> {
-  const { id, pin } = session;
+/**
+ * What the user changes at the model counts from the next message on. An engine elsewhere takes a journey to ask, so there a
+ * text asks only after a change.
+ */
+async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
+  const { session, savedModels, options } = tab;
+  const { id, pin, vision: told } = session;
   if (!pin || id === null) throw new Error('session-vision-route-unavailable');
+  const route = JSON.stringify(pin);
+  const isSettled = told?.pin === route && told.savedModels === savedModels;
+  if (isSettled && !imageAttached && options.connectionMode !== 'local') return;
   const { provider, model, baseUrl, apiMode } = pin;
   const takesImages: boolean | null = await window.ostrelAPI.getModelVisionCapability(
     provider,
@@ -32,8 +39,7 @@ async function synchronize({ session, options }: Tab, client: DashboardSocket): 
     options.profile,
     apiMode,
   );
-  const told = JSON.stringify([pin, takesImages]);
-  if (session.vision === told) return;
-  await synchronizeSessionVision(client, id, pin, takesImages);
-  session.vision = told;
+  if (told?.pin !== route || told.takesImages !== takesImages)
+    await synchronizeSessionVision(client, id, pin, takesImages);
+  session.vision = { pin: route, savedModels, takesImages };
 }
