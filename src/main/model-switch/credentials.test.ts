@@ -192,12 +192,13 @@ test.each([
 );
 
 const NEAR = 'http://192.168.1.5:8000/v1';
-test.each<[string, string, boolean, string[]]>([
+test.each<[string, string, boolean, string[], string?]>([
   ['takes its key along in every agent', 'http://192.168.1.6:9000/v1', true, ['sk-default', 'sk-work']],
+  ['gives none of the other agents’ where another was typed', 'http://192.168.1.6:9000/v1', true, ['sk-new'], 'sk-new'],
   ['gives none to the server that a default is led to', 'http://192.168.1.6:9000/v1', false, []],
   ['gives none to one that another agent knows there', 'http://192.168.1.7/v1', true, []],
   ['gives none to the internet', 'https://llm.lab.invalid/v1', true, []],
-])('a server in a private network %s', (_, baseUrl, movesServer, expected) => {
+])('a server in a private network %s', (_, baseUrl, movesServer, expected, key) => {
   for (const [profile, folder] of [
     ['default', ''],
     ['work', 'profiles/work/'],
@@ -209,7 +210,7 @@ test.each<[string, string, boolean, string[]]>([
   }
   const moved = { provider: 'custom:lab', baseUrl, model: 'm', formerUrl: NEAR, movesServer };
   const found = findServerKey(moved, 'default', PROFILES);
-  savePersonalProvider(moved, 'default', PROFILES);
+  savePersonalProvider({ ...moved, key }, 'default', PROFILES);
   const keys = PROFILES.map((profile) => keyFor(baseUrl, profile)).filter((key) => key !== 'no-key-required');
   expect([found, keys]).toEqual([expected.length > 0 ? 'CUSTOM_PROVIDER_LAB_KEY' : null, expected]);
 });

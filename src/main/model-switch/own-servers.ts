@@ -95,7 +95,7 @@ export function savePersonalProvider(
 ): { provider: string; changed: string[] } {
   const plain = plainProviderOf(input, profile);
   if (plain) return { provider: plain, changed: [] };
-  const movesServer = input.movesServer && !isKnownAt(input.baseUrl, profiles);
+  const movesServer = input.movesServer && input.key === undefined && !isKnownAt(input.baseUrl, profiles);
   keepKeysFromStrangers(profile); // In a new profile a stranger's server would count as one of the user's own.
   const { configFile, before, content, provider, keyEnv, ownKeyOnly } = planPersonalBinding(
     { ...input, movesServer, provider: isPlainElsewhere(input, profiles) ? 'custom' : input.provider },
