@@ -385,14 +385,25 @@ test('the marketplace installs and updates only what it can prove', async () => 
   home.write('skills/poem/poem/drafts/first.md', 'Mine');
   home.write('skills/poem/poem/SKILL.md', `${skillText('poem')}In rhymes.`);
   home.write('shelf/poem/SKILL.md', skillText('poem', '1.10.0'));
+  for (const [name, mine, theirs] of [
+    ['notes.md', 'Mine', 'New'],
+    ['same.md', 'Same', 'Same'],
+  ] as const) {
+    home.write(`skills/poem/poem/${name}`, mine);
+    home.write(`shelf/poem/${name}`, theirs);
+  }
   rmSync(home.path('shelf/poem/old'), { recursive: true });
   const [update] = await listed();
   expect(update).toMatchObject({ installedVersion: '1.0.0', updateAvailable: true });
   await get(update);
   expect(home.read('skills/poem/poem/SKILL.md')).toContain('1.10.0');
   expect(home.read('skills/poem/poem/drafts/first.md')).toBe('Mine');
-  const kept = readdirSync(home.path('skills/poem/poem')).filter((name) => name.startsWith('SKILL.md.before-'));
-  expect(kept.map((name) => home.read(`skills/poem/poem/${name}`))).toEqual([expect.stringContaining('In rhymes.')]);
+  const kept = readdirSync(home.path('skills/poem/poem')).filter((name) => name.includes('.before-'));
+  expect(kept.sort().map((name) => home.read(`skills/poem/poem/${name}`))).toEqual([
+    expect.stringContaining('In rhymes.'),
+    'Mine',
+  ]);
+  expect(home.read('skills/poem/poem/notes.md')).toBe('New');
   expect(existsSync(home.path('skills/poem/poem/old/SKILL.md'))).toBe(false);
   rmSync(home.path('skills/poem/poem'), { recursive: true });
   expect(await get(update)).toMatchObject({ success: true });

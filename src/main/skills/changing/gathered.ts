@@ -9,7 +9,7 @@ import type { Move } from './swap.ts';
 /**
  * A skill's folder also gathers what the user or the agent puts there: notes, templates, a table of prices. Copies it to
  * the version that takes its place. Of what both have, the new one counts, and what the earlier one brought goes with it;
- * but a file of its own that was written to since is kept, too. Gives what the marker is to say of the new one.
+ * but what was written there since is kept, too, under another name. Gives what the marker is to say of the new one.
  */
 export async function keepGathered(
   home: string,
@@ -20,19 +20,21 @@ export async function keepGathered(
   const asBrought = fieldsOf(brought.digests);
   const now = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
   const nameOf = (path: string) => relative(home, path).replaceAll(sep, '/');
-  /** By its user or the agent, since it came. */
+  /** By its user or the agent, since it came. What the earlier version didn't bring is theirs, too. */
   async function isRewritten(path: string): Promise<boolean> {
-    const before = earlier.has(nameOf(path)) && asBrought[nameOf(path)];
+    const before = earlier.has(nameOf(path)) ? asBrought[nameOf(path)] : earlier.size > 0 && 'nothing';
     const isReadable = !!before && (await lstat(path)).isFile() && (await canBeCopied(path));
     return isReadable && digest(await readFile(path)) !== before;
   }
+  const isSame = async (one: string, other: string) => (await readFile(one)).equals(await readFile(other));
   const isGathered = async (path: string) => (earlier.has(nameOf(path)) ? isRewritten(path) : canBeCopied(path));
 
   async function merge(present: string, staged: string): Promise<void> {
     const [old, next] = [await lstat(present).catch(ifAbsent), await lstat(staged).catch(ifAbsent)];
     if (old && !next) return cp(present, staged, { recursive: true, verbatimSymlinks: true, filter: isGathered });
     // No engine takes a file of such a name for a skill or a program.
-    if (old && (await isRewritten(present))) return cp(present, `${staged}.before-${now}`);
+    if (old && (await isRewritten(present)) && !(next?.isFile() && (await isSame(present, staged))))
+      return cp(present, `${staged}.before-${now}`);
     if (!old?.isDirectory() || !next?.isDirectory() || !(await canBeCopied(present))) return;
     for (const name of await readdir(present)) await merge(join(present, name), join(staged, name));
   }
