@@ -20,13 +20,16 @@
  * Everything is shipped as it came. Each `path` is that of the installed file, below the engine's program folder.
  *
  * The start-up files prove the engine to the application: it hands its key only to an engine that has them all unchanged, so
- * they are those that run before the key is out of the environment. With the key the application signs what its user
+ * they are those that run before the key is out of the environment. `ostrel_cli/web_server.py` can't be among them: the
+ * application adds to it what a stock engine's chats lack. With the key the application signs what its user
  * types, and `label` is the text that the engine expects at the beginning of what was signed: `LABEL` in
  * `peers/engine/ostrel_cli/_desktop_initiator.py`. While either is wrong, no chat counts as the user's.
  *
  * `install.sh` is run with `OSTREL_INSTALL_DIR`, the folder that the engine's program goes into, `OSTREL_HOME` above it, and
  * `--offline --payload-dir DIR --skip-setup --branch REF`; for an update also with `--update-only --skip-browser`. It has
- * succeeded when it ends with 0 and the engine starts. `install.ps1` gets the same as `-Offline -PayloadDir …`.
+ * succeeded when it ends with 0 and the engine starts. `install.ps1` gets the same as `-Offline -PayloadDir …`. If the new
+ * engine doesn't start, the one before comes back only where the installer has left it beside the new one, as
+ * `ostrel-agent.old`.
  *
  * What an installer prints is kept as its log. By some lines the window also tells its steps, or why it failed:
  *
@@ -55,6 +58,7 @@
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { SERVER_SOURCE } from '../src/main/engine-patch/index.ts';
 import { fieldsOf, jsonOf, listOf, textOf } from '../src/shared/record.ts';
 import { printHelp } from './help.ts';
 
@@ -101,6 +105,7 @@ function startUpFaults(folder: string): string[] {
     const { path, size, sha256 } = fieldsOf(file);
     if (!textOf(path) || !Number.isSafeInteger(size) || !/^[0-9a-f]{64}$/.test(textOf(sha256)))
       return [`needs "path", "size" and "sha256" (64 small hex digits) for ${textOf(path) || `its file ${index + 1}`}`];
+    if (path === SERVER_SOURCE) return [`names ${path}, which Quorvel itself changes after the installation`];
     if (digests && !digests.has(path)) return [`names ${path}, which its payload-manifest.json doesn't`];
     return (digests?.get(path) ?? sha256) !== sha256 ? [`describes another ${path} than its payload`] : [];
   });

@@ -28,6 +28,7 @@ beforeAll(async () => {
   await buildEnginePayload(path('engine'));
   withStartUpFile('mixed', { sha256: '0'.repeat(64) });
   withStartUpFile('unlisted', { path: 'ostrel_cli/start.py' });
+  withStartUpFile('patched', { path: 'ostrel_cli/web_server.py' });
   withStartUpFile('half-described', { size: undefined });
   rmSync(path('engine/install.ps1'));
 });
@@ -59,6 +60,12 @@ test.each<[string, object, string[], RegExp]>([
   ['an engine without an installer', {}, ['--engine', 'engine', '--windows'], /has no install\.ps1/],
   ['a list of another engine', {}, ['--engine', 'mixed'], /describes another ostrel_cli\/main\.py than its payload/],
   ['a start-up file that is never installed', {}, ['--engine', 'unlisted'], /names ostrel_cli\/start\.py, which/],
+  [
+    'a start-up file that changes later',
+    {},
+    ['--engine', 'patched'],
+    /names ostrel_cli\/web_server\.py, which Quorvel/,
+  ],
   ['a start-up file without its size', {}, ['--engine', 'half-described'], /needs .* for ostrel_cli\/main\.py/],
   ['the stand-in engine on Windows', {}, ['--windows'], /--windows goes with --engine/],
   ['settings that are missing', {}, ['--settings', 'nowhere.json'], /There is no file .*nowhere\.json/],
