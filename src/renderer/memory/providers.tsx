@@ -1,9 +1,9 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import type { MemoryProviderInfo } from '../../bridge/channels/install.ts';
 import { BUILD_SETTINGS } from '../../shared/build-settings.ts';
 import { MEMORY_PROVIDER_SETTING } from '../../shared/engine/memory.ts';
 import { gapAfter, useI18n } from '../i18n/index.ts';
-import { Badge, Banner, Button, Empty, Field, IconButton, SecretInput } from '../ui/index.ts';
+import { Badge, Banner, Button, Empty, Field, IconButton, SecretInput, useUnsavedForm } from '../ui/index.ts';
 import { useSaving } from './use-saving.ts';
 
 interface MemoryProvidersProps {
@@ -99,6 +99,8 @@ function KeyField({ variable, profile }: { variable: string; profile: string }) 
   const { t } = useI18n();
   const { saved, error, save } = useSaving(async () => {});
   const typed = useRef<string>(undefined);
+  const [isUnsaved, setUnsaved] = useState(false);
+  useUnsavedForm(isUnsaved);
 
   async function store() {
     const value = typed.current;
@@ -106,6 +108,7 @@ function KeyField({ variable, profile }: { variable: string; profile: string }) 
     typed.current = undefined;
     if (!(await save(variable, () => window.ostrelAPI.setEnv(variable, value.trim(), profile))))
       typed.current ??= value;
+    setUnsaved(typed.current !== undefined);
   }
 
   return (
@@ -126,6 +129,7 @@ function KeyField({ variable, profile }: { variable: string; profile: string }) 
         placeholder={t('memory.enterEnvKey', { key: variable })}
         onChange={(event) => {
           typed.current = event.target.value;
+          setUnsaved(true);
         }}
         onBlur={store}
         onKeyDown={(event) => event.key === 'Enter' && store()}

@@ -27,8 +27,8 @@ export function useRemoteAttempt(onConnected: () => void) {
   const [attempt, setAttempt] = useState<Attempt>({ url: '', key: '' });
   const change = (changes: Partial<Attempt>) => setAttempt((held) => ({ ...held, ...changes }));
 
-  /** Saves nothing unless an engine answers there. Answers why not. */
-  async function connect(url: string, key: string): Promise<string | undefined> {
+  /** Saves nothing unless an engine answers there. Answers why not. Without a key the one that is saved for the address counts. */
+  async function connect(url: string, key: string | undefined): Promise<string | undefined> {
     const api = window.ostrelAPI;
     const [answers, finding] = await Promise.all([
       api.testRemoteConnection(url, key, 'auto'),
@@ -47,7 +47,7 @@ export function useRemoteAttempt(onConnected: () => void) {
     const url = plainAddress(attempt.url);
     if (!url) return change({ urlError: t('settings.remoteErrorUrl'), error: undefined });
     change({ testing: true, urlError: undefined, error: undefined });
-    const error = await connect(url, attempt.key.trim()).catch(() => t('settings.remoteErrorFailed'));
+    const error = await connect(url, attempt.key.trim() || undefined).catch(() => t('settings.remoteErrorFailed'));
     change({ testing: false, error });
   }
 
