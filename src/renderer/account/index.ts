@@ -1,7 +1,8 @@
 /**
  * The maker's account: signing in and out, who is signed in, the balance, and the work identity.
  *
- * - An open order is kept until it is paid, expired or discarded. Once its code has run out, only the service tells.
+ * - An open order is kept until it is paid, expired or discarded. Once its code has run out, only the service tells. If that
+ *   says nothing, the order is given up five minutes later.
  * - A discarded order can be paid until the service has closed it: it is asked until then, and the bills warn of it.
  */
 

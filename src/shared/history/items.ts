@@ -31,7 +31,7 @@ export interface VoicePlaybackPart {
 }
 
 interface HistoryRow {
-  /** The stored message's id, which its items share. Negative on rows that the application adds (`history-ids.ts`). */
+  /** The stored message's id, which its items share. Negative on rows that the application adds (`ids.ts`). */
   id: number;
   /** Unix seconds. */
   timestamp: number;

@@ -11,7 +11,7 @@ import { belongingsOf } from './belongings.ts';
 import { changeSkills } from './change.ts';
 import { swap } from './swap.ts';
 
-/** Removes what the bundle brought, and nothing else. */
+/** Removes what the bundle brought, and what its user put into the skills' folders. */
 export function uninstallBundle(name: string, target: SkillTarget): Promise<BundleInstallResult> {
   return changeSkills(target, () => removeBundle(name, target));
 }

@@ -1,5 +1,6 @@
 /**
- * What was sent, kept outside the page from Enter until the engine has stored it. No prompt is sent again by itself.
+ * What was sent, kept outside the page from Enter until the engine has stored it. No prompt is sent again by itself, but
+ * for one that was refused as busy.
  *
  * - The store has a message if it stands behind the last question that its page had read, whatever clocks say.
  * - Of the same words, each question answers for one message, and those that were taken before have theirs.
