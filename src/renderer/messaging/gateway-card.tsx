@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { GatewayStartResult } from '../../shared/engine/gateway.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
-import { useI18n } from '../i18n/index.ts';
+import { joined, useI18n } from '../i18n/index.ts';
 import { Badge, Banner, Button, ChangeGuard, useConfirm } from '../ui/index.ts';
 import { downText, startGateway } from './start-gateway.ts';
 import { failureText } from './words.ts';
@@ -89,7 +89,7 @@ export function GatewayCard(props: GatewayCardProps) {
             )}{' '}
             {port && !busy && <small className="soft">{t('gateway.port', { port })}</small>}
             <span className="note soft">{t(isLocal ? 'gateway.configHint' : 'remote.ssh.gatewayHint')}</span>
-            <span className="note soft">{t('gateway.goesOn')}</span>
+            <span className="note soft">{joined(t('gateway.goesOn'), isLocal && t('gateway.waitsForOpening'))}</span>
             {failure && !busy && !error && <span className="note warn">{downText(failure, t)}</span>}
             {isSavedForLater && !busy && <span className="note warn">{t('gateway.savedForLater')}</span>}
           </span>

@@ -210,7 +210,7 @@ function LastRunNote({ job, view }: Pick<JobRowProps, 'job' | 'view'>) {
     const reason =
       job.last_error === RUN_CUT_OFF
         ? t('schedules.runCutOff')
-        : taskFailure(job.last_error ?? job.last_status ?? '', job.provider, view.mode !== 'local');
+        : taskFailure(job.last_error ?? job.last_status ?? '', job.provider, view.mode);
     return <span className="note bad">{t('schedules.lastRunFailed', { reason })}</span>;
   }
   const off = messengerOff(job.deliver, view);

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { CronJob } from '../../shared/engine/schedules.ts';
 import { whileBusy } from '../../shared/while-busy.ts';
-import { useI18n } from '../i18n/index.ts';
+import { joined, useI18n } from '../i18n/index.ts';
 import { startGateway } from '../messaging/index.ts';
 import {
   Banner,
@@ -46,7 +46,7 @@ export function Schedules({ profile, visible }: { profile: string; visible: bool
     <PageFrame
       className={KEEPS_FOCUS}
       title={t('schedules.title')}
-      description={t('schedules.gatewayRequired')}
+      description={joined(t('schedules.gatewayRequired'), view.mode === 'local' && t('gateway.waitsForOpening'))}
       loading={!jobs && !jobsLoadFailed}
       actions={
         <>

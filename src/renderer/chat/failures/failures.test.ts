@@ -74,6 +74,8 @@ test.each([
   ['HTTP 404: The model `m` does not exist', 'turns.advice.model'],
   ['HTTP 404: <html>Not Found</html>', 'turns.advice.address'],
   ['HTTP 403: This model needs another key', 'turns.advice.key'],
+  ['Connection error.', 'turns.advice.unreachable'],
+  ['[Errno 111] Connection refused', 'turns.advice.unreachable'],
 ])('what helps against %s', (error, advice) => expect(adviceFor(error)).toBe(advice));
 
 test.each([

@@ -1,8 +1,9 @@
 import { isBoxProviderName } from '../../../shared/boxes/provider-name.ts';
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import { FULL_DISK } from '../../../shared/full-disk.ts';
 import { describeOrganizationError } from '../../../shared/organizations/refusals.ts';
 import { fieldsOf, ifText, jsonOf } from '../../../shared/record.ts';
-import { t } from '../../i18n/index.ts';
+import { joined, t } from '../../i18n/index.ts';
 import { raise } from '../../window-events.ts';
 import { inUsersLanguage, orgStartRefusalText } from './organization.ts';
 
@@ -44,7 +45,8 @@ const CONTEXT_LIMIT_LINE =
 const UNKNOWN_PROVIDER = /\b(?:unknown|unsupported) provider:? ["'`]?([\w.:-]+)/i;
 
 const TOO_LONG = /\bcontext[ _](?:length|window)\b|prompt is too long/i;
-const NO_CONNECTION = /^APIConnectionError\b/;
+/** Some engines leave out the name of the failure. */
+const NO_CONNECTION = /^(?:APIConnectionError\b|Connection error\b|\[Errno \d+\] Connection refused)/;
 
 /** The text of a failed turn's error row. */
 export function formatErrorMessage(error: string, context: TurnErrorContext): string {
@@ -115,12 +117,14 @@ export function failureInWords(error: string): string {
  * Why a task that nobody watched has failed, and what helps. Who was to pay for it isn't known, so there is no advice for
  * the relay's customers.
  */
-export function taskFailure(error: string, provider?: string | null, elsewhere = false): string {
-  const context = { managedRelay: false, task: true, elsewhere, ...(provider && { provider }) };
+export function taskFailure(error: string, provider?: string | null, mode: ConnectionMode = 'local'): string {
+  const context = { managedRelay: false, task: true, elsewhere: mode !== 'local', ...(provider && { provider }) };
   const text = formatErrorMessage(error, context);
   const advice = adviceFor(text);
   const reason = failureInWords(text);
-  return advice ? t('errors.task.advised', undefined, { advice: say(advice, context), reason }) : reason;
+  return advice
+    ? t('errors.task.advised', undefined, { advice: wordsOfAdvice(advice, mode, context), reason })
+    : reason;
 }
 
 /** The relay no longer takes the token that it was given: a matter between it and Quorvel, without a key of the user's. */
@@ -147,6 +151,10 @@ export function adviceFor(error: string, givenUp = false): string | undefined {
   if (status === 404) return 'turns.advice.address';
   return status >= 500 ? 'turns.advice.server' : undefined;
 }
+
+/** Nobody restarts the gateway on an SSH host for a new key, as Quorvel does here. */
+export const wordsOfAdvice = (advice: string, mode?: ConnectionMode, context: Pick<TurnErrorContext, 'task'> = {}) =>
+  joined(say(advice, context), advice === 'turns.advice.key' && mode === 'ssh' && t('turns.advice.gatewayHasOldKey'));
 
 /** The provider that the engine couldn't resolve, when that is the failure. */
 export function refusedProvider(error: string): string | undefined {

@@ -92,6 +92,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
   const hasCommands = transport.enabled;
   const actions: RowActions = useMemo(
     () => ({
+      mode,
       onApprove: page.handleApprove,
       onDeny: page.handleDeny,
       onAnswer: page.answerQuestion,
@@ -104,7 +105,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
       onImageLimitCompact: hasCommands ? () => void page.handleSubmitOrQueue('/compress') : undefined,
       onImageLimitNewChat: tabs.handleNewChat,
     }),
-    [page, tabs, model.switchActiveModelToCustom, model.givenUp, model.goToKey, hasCommands, openSettings],
+    [mode, page, tabs, model.switchActiveModelToCustom, model.givenUp, model.goToKey, hasCommands, openSettings],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another draft is another composer.

@@ -1,5 +1,9 @@
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
+
 /** What the rows let the user do. One object for a page's whole life: another one redraws every row. */
 export interface RowActions {
+  /** Where the engine runs. */
+  mode?: ConnectionMode;
   onApprove(): Promise<unknown>;
   onDeny(): Promise<unknown>;
   /** The user's answer to a question of the agent's; false when it didn't get through. */

@@ -79,6 +79,7 @@ export const gatewayEn = {
     'The gateway is at work, and goes on with the earlier settings until it has finished. “Restart” puts what you saved in force now, and ends that work.',
   goesOn:
     'Messengers and scheduled tasks go on after you close Quorvel, perhaps on a paid model. To end them, stop the gateway.',
+  waitsForOpening: 'After this computer restarts, they wait until you open Quorvel.',
   refreshTooltip: 'Refresh platform status',
   refresh: 'Refresh',
   configHint:

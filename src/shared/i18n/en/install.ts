@@ -76,7 +76,7 @@ export const installEn = {
     'not-replaced':
       'The installer ended without putting a new engine in place. Use a complete installer, or contact your administrator.',
     'program-missing': 'The engine’s files are incomplete after the installation. The log says more.',
-    'startup-failed': 'The new engine did not start. If there was one before, it is back in place.',
+    'startup-failed': 'The new engine did not start. If the one before was kept, it is back in place.',
     'backend-ref-commit-failed':
       'The new engine’s version could not be recorded. Check that the disk has room and can be written, then try again.',
     unexpected: 'The engine was not installed, for an unexpected reason. The log may say more.',

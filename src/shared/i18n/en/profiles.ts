@@ -22,5 +22,5 @@ export const profilesEn = {
   saveFailed: 'The change could not be saved',
   deleteQuestion: 'Delete {{name}}?',
   deleteWarning:
-    'Its conversations, memory, skills, settings, keys and sign-ins are deleted for good. Its tabs close, and whatever it is working on stops.',
+    'Its conversations, schedules, boards, memory, skills, settings, keys and sign-ins are deleted for good. Its tabs close, and whatever it is working on stops.',
 };

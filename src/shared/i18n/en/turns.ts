@@ -18,6 +18,7 @@ export const turnsEn = {
     gateway:
       'The engine’s gateway can’t be reached. Check that it runs and the connection stands, then send the message again.',
     key: 'The provider refused this model’s key. Check the key, or choose another model.',
+    gatewayHasOldKey: 'If you have just changed it, restart the gateway: it still uses the earlier one.',
     length: 'This chat is longer than the model can read. Shorten it with /compress, or start a new one.',
     model: 'The provider has no such model. Choose another one.',
     address: "Nothing was found at the model's address. Check it, or choose another model.",
@@ -25,7 +26,7 @@ export const turnsEn = {
     limit: 'The provider takes no more requests for now. Wait a moment, then send the message again.',
     givenUp: 'This chat’s model has been changed or deleted. Pick one below.',
     unreachable:
-      'The model can’t be reached. Check the network, and if the server is your own, whether it runs; then send the message again.',
+      'The model can’t be reached. Check the network, and if the server is your own, whether it runs; then send the message again. If it has moved, correct its address under Providers, then pick the model again below.',
     server: 'The provider has trouble of its own. Send the message again later, or choose another model.',
   },
   commands: {

@@ -77,6 +77,7 @@ export const gatewayZh = {
   },
   savedForLater: '网关正在工作，完成之前仍使用原来的设置。点击“重启”可让已保存的更改立即生效，但会中断当前工作。',
   goesOn: '关闭 Quorvel 后，消息平台和计划任务仍会继续运行，可能使用付费模型。如需停止，请停止网关。',
+  waitsForOpening: '电脑重启后，打开 Quorvel 才会继续。',
   refreshTooltip: '刷新平台状态',
   refresh: '刷新',
   configHint: '在这里配置平台。保存更改时会按需重启网关，使最新凭据生效。',

@@ -66,7 +66,7 @@ export const installZh = {
     'post-install-managed-runtime-not-converged': '引擎已安装，但有旧的引擎进程未能结束。请重启 Quorvel。',
     'not-replaced': '安装程序已结束，但没有装上新的引擎。请使用完整安装包修复，或联系实施人员。',
     'program-missing': '本地引擎启动失败：引擎程序文件不完整。请查看诊断和日志。',
-    'startup-failed': '新引擎未能启动。如原先已有引擎，现已恢复。',
+    'startup-failed': '新引擎未能启动。如保留了原先的引擎，现已恢复。',
     'backend-ref-commit-failed': '程序版本标记写入失败。请确认磁盘有剩余空间且可写入，然后重试。',
     unexpected: '发生意外错误，引擎未能安装。请查看安装日志。',
   },

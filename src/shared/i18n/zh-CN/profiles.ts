@@ -20,5 +20,6 @@ export const profilesZh = {
   colorNumber: '颜色 {{number}}',
   saveFailed: '修改没有保存',
   deleteQuestion: '删除 {{name}}？',
-  deleteWarning: '它的对话、记忆、技能、设置、密钥和登录信息会被永久删除。它的标签页会关闭，正在进行的任务会停止。',
+  deleteWarning:
+    '它的对话、计划任务、看板、记忆、技能、设置、密钥和登录信息会被永久删除。它的标签页会关闭，正在进行的任务会停止。',
 };

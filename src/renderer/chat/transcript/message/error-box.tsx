@@ -3,7 +3,7 @@ import { LOW_BALANCE_YUAN, useMoneyLeft } from '../../../account/index.ts';
 import { useI18n } from '../../../i18n/index.ts';
 import { useArtifactDistribution } from '../../../settings/index.ts';
 import { Banner, Button } from '../../../ui/index.ts';
-import { adviceFor, failureInWords } from '../../failures/index.ts';
+import { adviceFor, failureInWords, wordsOfAdvice } from '../../failures/index.ts';
 import type { BubbleMessage, ImageCountRecovery } from '../../rows/index.ts';
 import type { RowActions } from '../actions.ts';
 import { Folded } from './notes.tsx';
@@ -47,7 +47,7 @@ export function ErrorBox({ msg, actions, offersRecovery }: ErrorBoxProps) {
         <ImageLimit recovery={recovery} actions={offersRecovery ? actions : undefined} />
       ) : (
         <>
-          {advice && <p>{t(advice)}</p>}
+          {advice && <p>{wordsOfAdvice(advice, actions.mode)}</p>}
           <p className={advice && 'soft'}>{reason}</p>
         </>
       )}
