@@ -77,6 +77,7 @@ export function createGatewayRun(probe: GatewayOwnershipProbe, platform: NodeJS.
     duties: createDuties(),
     /** What ends each rest of the keeper's. */
     keeperRests: new Set<() => void>(),
+    /** Of a call that comes between its last look and its rest, only this tells. */
     keeperCalls: 0,
     callKeeper(): void {
       this.keeperCalls += 1;

@@ -49,7 +49,7 @@ export interface PersonalProvider extends ModelRoute {
   key?: string;
   /** Where the edited route led. To another address of the same host its key goes along. */
   formerUrl?: string;
-  /** The edited address is a saved model's own. Within private networks its key goes along to a new host, too, unless another is typed. */
+  /** The edited address is a saved model's own. Within private networks its key goes along to a new host, unless one is typed. */
   movesServer?: boolean;
 }
 

@@ -51,13 +51,13 @@ export async function keepGateways(run: GatewayRun, isShutDown: () => boolean): 
 /** `turn` answers for how long there is nothing to do. */
 async function untilLeft(run: GatewayRun, turn: () => Promise<number>, rest: (pause: number) => Promise<void>) {
   while (run.isKept) {
-    const calls = run.keeperCalls;
+    let calls = run.keeperCalls;
     const pause = await turn().catch((error) => {
       console.error('[gateway] the keeper was held up:', messageOf(error));
+      calls = run.keeperCalls; // It would only fail again at once.
       return AWAY_MS;
     });
-    const wasCalled = calls !== run.keeperCalls; // Perhaps too late for this turn.
-    if (run.isKept && pause > 0 && !wasCalled) await rest(pause);
+    if (run.isKept && pause > 0 && calls === run.keeperCalls) await rest(pause);
   }
 }
 

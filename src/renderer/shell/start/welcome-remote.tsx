@@ -27,7 +27,7 @@ export function useRemoteAttempt(onConnected: () => void) {
   const [attempt, setAttempt] = useState<Attempt>({ url: '', key: '' });
   const change = (changes: Partial<Attempt>) => setAttempt((held) => ({ ...held, ...changes }));
 
-  /** Saves nothing unless an engine answers there. Answers why not. Without a key the one that is saved for the address counts. */
+  /** Saves nothing unless an engine answers there. Answers why not. No key means the one that is saved for the address. */
   async function connect(url: string, key: string | undefined): Promise<string | undefined> {
     const api = window.ostrelAPI;
     const [answers, finding] = await Promise.all([
