@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { enginesGiven } from './machine.ts';
+import { RELAY_TOKEN_PLACEHOLDER } from '../src/main/cloud/index.ts';
+import { endProcessesIn, engineProcessesIn, enginesGiven } from './machine.ts';
 import { canGoOnline, createOnlineUser, type OnlineUser, openAccount, signIn } from './online.ts';
 
 describe.skipIf(!canGoOnline)('the relay', () => {
@@ -55,6 +56,16 @@ describe.skipIf(!canGoOnline)('the relay', () => {
     records.relay = 'on';
     page = await restart();
     expect(await ask(user, page)).toBe('deepseek-v4-flash');
+
+    // One that comes back with the opening works at once, and has the token, however slow the service is.
+    await page.evaluate(() => ostrelAPI.startGateway());
+    await app.quit();
+    await endProcessesIn(user.home);
+    user.cloud.trials.add({ request: '*', delayMs: 300, always: true });
+    app = await user.start();
+    await expect.poll(() => engineProcessesIn(user.home).some(({ command }) => / gateway$/.test(command))).toBe(true);
+    expect(enginesGiven(RELAY_TOKEN_PLACEHOLDER, user.home)).toEqual([]);
+    user.cloud.trials.clear();
 
     const [first, ...others] = records.catalog.models;
     records.catalog.models = [
