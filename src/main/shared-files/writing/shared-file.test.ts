@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -61,14 +62,19 @@ test('a change that is killed anywhere leaves the old file or the new one, and t
         changeSharedFile(file, () => 'new: text');`),
     );
   const seen = new Set<string>();
+  /** A file that was just written is read twice, and each run has to take the same steps. */
+  function restore(): void {
+    writeFileSync(file, 'old: text');
+    utimesSync(file, 1, 1);
+  }
   let step = 0;
-  writeFileSync(file, 'old: text');
+  restore();
   for (let run = killAt(step); run.signal === 'SIGKILL'; run = killAt(step)) {
     const text = readFileSync(file, 'utf8');
     seen.add(text);
     changeSharedFile(file, () => 'tidy');
     expect(visible()).toEqual(['config.yaml']);
-    writeFileSync(file, 'old: text');
+    restore();
     step += 1;
   }
   expect(readFileSync(file, 'utf8')).toBe('new: text');
