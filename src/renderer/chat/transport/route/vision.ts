@@ -26,10 +26,10 @@ export async function confirmVision(tab: Tab, client: DashboardSocket, imageAtta
  */
 async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boolean): Promise<void> {
   const { session, savedModels, options } = tab;
-  const { id, pin, vision: told } = session;
+  const { id, pin } = session;
   if (!pin || id === null) throw new Error('session-vision-route-unavailable');
   const route = JSON.stringify(pin);
-  const isSettled = told?.pin === route && told.savedModels === savedModels;
+  const isSettled = session.vision?.pin === route && session.vision.savedModels === savedModels;
   if (isSettled && !imageAttached && options.connectionMode !== 'local') return;
   const { provider, model, baseUrl, apiMode } = pin;
   const takesImages: boolean | null = await window.ostrelAPI.getModelVisionCapability(
@@ -39,6 +39,7 @@ async function synchronize(tab: Tab, client: DashboardSocket, imageAttached: boo
     options.profile,
     apiMode,
   );
+  const told = session.vision; // Nothing, if the line was lost meanwhile.
   if (told?.pin !== route || told.takesImages !== takesImages)
     await synchronizeSessionVision(client, id, pin, takesImages);
   session.vision = { pin: route, savedModels, takesImages };
