@@ -21,8 +21,8 @@
  *
  * The start-up files prove the engine to the application: it hands its key only to an engine that has them all unchanged, so
  * they are those that run before the key is out of the environment. `ostrel_cli/web_server.py` can't be among them: the
- * application adds to it what a stock engine's chats lack. With the key the application signs what its user
- * types, and `label` is the text that the engine expects at the beginning of what was signed: `LABEL` in
+ * application adds to it what a stock engine's chats lack. With the key the application signs what its user types, and
+ * `label` is the text that the engine expects at the beginning of what was signed: `LABEL` in
  * `peers/engine/ostrel_cli/_desktop_initiator.py`. While either is wrong, no chat counts as the user's.
  *
  * `install.sh` is run with `OSTREL_INSTALL_DIR`, the folder that the engine's program goes into, `OSTREL_HOME` above it, and

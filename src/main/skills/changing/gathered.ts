@@ -18,28 +18,30 @@ export async function keepGathered(
 ): Promise<Required<Pick<BundleMarker, 'files' | 'digests'>>> {
   const earlier = new Set(textsOf(brought.files));
   const asBrought = fieldsOf(brought.digests);
+  const [files, digests]: [string[], Record<string, string>] = [[], {}];
   const now = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
   const nameOf = (path: string) => relative(home, path).replaceAll(sep, '/');
-  /** By its user or the agent, since it came. What the earlier version didn't bring is theirs, too. */
+  /**
+   * By its user or the agent, since it came, and not as the new version has it. What an earlier version didn't bring is
+   * theirs, too.
+   */
   async function isRewritten(path: string): Promise<boolean> {
-    const before = earlier.has(nameOf(path)) ? asBrought[nameOf(path)] : earlier.size > 0 && 'nothing';
-    const isReadable = !!before && (await lstat(path)).isFile() && (await canBeCopied(path));
-    return isReadable && digest(await readFile(path)) !== before;
+    const name = nameOf(path);
+    const mayBe = earlier.has(name) ? !!asBrought[name] : earlier.size > 0;
+    if (!mayBe || !(await lstat(path)).isFile() || !(await canBeCopied(path))) return false;
+    return ![asBrought[name], digests[name]].includes(digest(await readFile(path)));
   }
-  const isSame = async (one: string, other: string) => (await readFile(one)).equals(await readFile(other));
   const isGathered = async (path: string) => (earlier.has(nameOf(path)) ? isRewritten(path) : canBeCopied(path));
 
   async function merge(present: string, staged: string): Promise<void> {
     const [old, next] = [await lstat(present).catch(ifAbsent), await lstat(staged).catch(ifAbsent)];
     if (old && !next) return cp(present, staged, { recursive: true, verbatimSymlinks: true, filter: isGathered });
     // No engine takes a file of such a name for a skill or a program.
-    if (old && (await isRewritten(present)) && !(next?.isFile() && (await isSame(present, staged))))
-      return cp(present, `${staged}.before-${now}`);
+    if (old && (await isRewritten(present))) return cp(present, `${staged}.before-${now}`);
     if (!old?.isDirectory() || !next?.isDirectory() || !(await canBeCopied(present))) return;
     for (const name of await readdir(present)) await merge(join(present, name), join(staged, name));
   }
 
-  const [files, digests]: [string[], Record<string, string>] = [[], {}];
   for (const { path, staged } of moves) {
     if (!staged) continue;
     const entries = (await readdir(staged, { recursive: true, withFileTypes: true }).catch(ifAbsent)) ?? [];
