@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { packedFiles, packTar } from '../scripts/pack.ts';
-import { createUser } from './application.ts';
+import { createUser, reload } from './application.ts';
 import { choosePath } from './chooser.ts';
 
 type User = Awaited<ReturnType<typeof createUser>>;
@@ -93,7 +93,7 @@ test('three agents with all that they have are whole on another computer, after 
       return ostrelAPI.createCronJob('0 0 1 1 *', 'Look', `job of ${profile}`, 'local', profile, route);
     }, profile);
     expect(made).toMatchObject({ success: true });
-    await page.reload();
+    await reload(page);
     const sidebar = page.getByRole('navigation', { name: 'Quorvel' });
     await sidebar.getByText(profile === 'default' ? 'Default Profile' : profile, { exact: true }).waitFor();
     await page.getByRole('textbox').fill(`Remember ${profile} !tool`);

@@ -5,7 +5,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { root } from '../scripts/build.ts';
-import { createUser, freePort } from './application.ts';
+import { createUser, freePort, reload } from './application.ts';
 import { startSshHost } from './ssh-host.ts';
 
 export type OverSsh = Awaited<ReturnType<typeof startOverSsh>>;
@@ -33,7 +33,7 @@ export async function startOverSsh({ connect = true, env = {} as NodeJS.ProcessE
         ostrelAPI.setSshConfig(host, port, username, keyPath, remotePort, localPort),
       { ...host.login, remotePort, localPort: await freePort() },
     );
-    await page.reload();
+    await reload(page);
     await composer(page).waitFor();
   }
 

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeFirstConfig } from '../peers/model/checkout.ts';
 import { practiceModel } from '../peers/model/server.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, createUser, reload } from './application.ts';
 
 /** Each host with the keys that it was sent. The answers come from the proxy that leads to them all. */
 const seen = new Map<string, Set<string>>();
@@ -110,7 +110,7 @@ test('each new server gets its own key or none, in every agent; those saved earl
   expect(keysSeen()).toEqual({ ...before, 'a.com.invalid': ['key-of-a'] });
 
   await page.evaluate(() => ostrelAPI.setActiveProfile('work'));
-  await page.reload();
+  await reload(page);
   seen.clear();
   for (const model of ['One', 'Mac']) await ask('And the other agent?', model);
   expect(keysSeen()).toEqual({ 'one.com.invalid': ['no-key-required'], 'mac-mini.local:11434': ['no-key-required'] });

@@ -8,7 +8,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { root } from '../scripts/build.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, createUser, reload } from './application.ts';
 import { FAR_KEY, farHost, openSlowLine, startFarEngine } from './far-engine.ts';
 
 let user: Awaited<ReturnType<typeof createUser>>;
@@ -168,7 +168,7 @@ test('an answer that came while nobody listened here appears in the open chat', 
     "INSERT INTO sessions (id, source, title, started_at, message_count) VALUES ('left', 'desktop', 'Left', unixepoch(), 1)",
   );
   add('user', 'Is it ready?');
-  await page.reload();
+  await reload(page);
   await sidebarRow('Left').click();
   await text('没有记录到回复').waitFor();
   add('assistant', 'It is.');

@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { buildEnginePayload } from '../scripts/engine-payload.ts';
 import type { ModelApiMode } from '../src/shared/models/model-route.ts';
+import { reload } from './application.ts';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
@@ -20,7 +21,7 @@ describe.skipIf(!hasSshd)('what is set and managed on an SSH host', () => {
     ssh = await startOverSsh();
     page = ssh.page;
     await page.evaluate(() => ostrelAPI.setLocale('en'));
-    await page.reload();
+    await reload(page);
   });
   afterAll(() => ssh.stop());
 

@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { reload } from './application.ts';
 import { type OverSsh, say, startOverSsh } from './over-ssh.ts';
 import { hasSshd } from './ssh-host.ts';
 
@@ -45,7 +46,7 @@ describe.skipIf(!hasSshd)('the conversations of an SSH host in the window', () =
     );
     add.run('user', 'Count the flowers', null);
     add.run('tool', `${'🌹'.repeat(199_999)}🌷`, 'terminal');
-    await page.reload();
+    await reload(page);
   });
   afterAll(async () => {
     db?.close();
@@ -106,7 +107,7 @@ describe.skipIf(!hasSshd)('the conversations of an SSH host in the window', () =
     await page.keyboard.press('Control+n');
     await say(page, '/plain-words Utilise it');
     await row('/plain-words Utilise it').waitFor();
-    await page.reload();
+    await reload(page);
     await row('/plain-words Utilise it').click();
     await page.getByRole('main').getByText('/plain-words Utilise it').filter({ visible: true }).waitFor();
   });

@@ -15,7 +15,7 @@ import { serveRegistry } from '../peers/registry/server.ts';
 import { installEngine } from '../scripts/engine-payload.ts';
 import { packedFiles, packTar } from '../scripts/pack.ts';
 import { bundleFiles } from '../src/main/skills/skills.fixture.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, createUser, reload } from './application.ts';
 
 /** The keys that a model server was sent. */
 const seen = new Set<string | undefined>();
@@ -112,7 +112,7 @@ test('a registry model at a stranger’s address gets no key in any profile, unt
   await page.keyboard.press('Escape');
   await ask('Who are you?', 'Claude');
   await page.evaluate(() => ostrelAPI.setActiveProfile('work'));
-  await page.reload();
+  await reload(page);
   const isDefault = await page.evaluate(async () => {
     const {
       provider = '',

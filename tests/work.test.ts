@@ -8,7 +8,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { root } from '../scripts/build.ts';
 import { withoutMarkdown } from '../src/shared/markdown.ts';
-import { type Application, createUser } from './application.ts';
+import { type Application, createUser, reload } from './application.ts';
 import { FAR_KEY, startFarEngine } from './far-engine.ts';
 
 const SOON = { interval: 300 };
@@ -331,7 +331,7 @@ test('a saved messenger answers, its contact gets a task’s result, and it is b
 
 test('another profile and another engine show nothing of the one before', async () => {
   await ostrel('profile', 'create', 'second');
-  await app.page.reload();
+  await reload(app.page);
   await press('Board');
   await sees('-v-is-no-option');
   await press('Schedules');

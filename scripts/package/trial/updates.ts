@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import { reload } from '../../../tests/application.ts';
 import { ANSWER, button, type Person, QUESTION, say, step, text, USER_DATA } from './person.ts';
 import { type Maker, NOTICE } from './releases.ts';
 import type { System } from './system.ts';
@@ -102,7 +103,7 @@ export async function tryUpdates(system: System, person: Person, maker: Maker): 
   assert.equal(await installed(), '900.0.0');
   page = await person.startFromMenu();
   await button(page, 'common.restartToUpdate').waitFor();
-  await page.reload(); // as a page that comes after the check
+  await reload(page); // as a page that comes after the check
 
   step("no room on the system's disk");
   await system.asRoot(
