@@ -171,6 +171,10 @@ test("what is typed about memory and persona is kept, and nothing of the agent's
   await provider.locator('input').blur();
   expect(read('.env')).toBe(before);
   await provider.locator('input').fill('m0-key');
+  page.on('dialog', () => {}); // Without it, this end of the line would let the window close.
+  await page.close({ runBeforeUnload: true });
+  await press('Cancel', page.getByRole('alertdialog'));
+  expect(read('.env')).toBe(before);
   await provider.locator('input').blur();
   await expect.poll(() => read('.env')).toBe(`${before}MEM0_API_KEY=m0-key\n`);
 

@@ -131,7 +131,8 @@ function KeyField({ variable, profile }: { variable: string; profile: string }) 
           typed.current = event.target.value;
           setUnsaved(true);
         }}
-        onBlur={store}
+        // A question only borrows the focus, and may be about to discard what was typed.
+        onBlur={({ relatedTarget }) => relatedTarget?.closest('[role="alertdialog"]') || store()}
         onKeyDown={(event) => event.key === 'Enter' && store()}
       />
     </Field>
