@@ -69,6 +69,7 @@ test.each<[string, ChatAttachment[], { rows: string[]; prompt?: string; back?: [
   ['/compress', [], { rows: ['/compress', 'one\ntwo'] }],
   ['/poem rain', [], { rows: [], prompt: 'Write a poem' }],
   ['/meeting-notes today', [], { rows: [], prompt: 'Meeting-Notes today' }],
+  ['/fast', [], { rows: ['error: /fast is not available on this connection.'], back: ['/fast', []] }],
   ['/new', [FILE], { rows: [], back: ['', [FILE]] }],
   ['/web cats', [FILE], { rows: [], prompt: 'Search the web for the following, and name your sources.\n\ncats' }],
   ['/explain-selection', [], { rows: [], prompt: 'Explain this passage of our conversation.\n\n> a\n> b' }],
@@ -107,7 +108,7 @@ test.each<[string, ChatAttachment[], { rows: string[]; prompt?: string; back?: [
     giveBack,
     turnUnderWay: () => null,
     catalog: createCatalogSource(new ChatRunActivity(), transport),
-    host: () => ({ onNewChat() {}, selectedText: () => 'a\nb' }) as CommandHost,
+    host: () => ({ mode: 'remote', onNewChat() {}, selectedText: () => 'a\nb' }) as CommandHost,
     lease: () => () => true,
   });
   const prompt = await runCommand(parseSlashCommand(text) as ParsedCommand, files);

@@ -27,6 +27,14 @@ const tells = (name: string, execute: (context: SlashContext) => string | Promis
   execute,
 });
 
+/** For what lies on this computer: an engine behind an address has its own, and shows none of it. */
+const unlessRemote =
+  <Result>(act: (context: SlashContext) => Result) =>
+  (context: SlashContext): Result => {
+    if (context.mode === 'remote') throw new Error('not-available');
+    return act(context);
+  };
+
 const opensPage = (name: string) => acts(name, 'info', () => raise('navigation:goto', name));
 
 const asksModel = (name: keyof typeof turnsEn.commands.prompts): SlashCommandDef => ({
@@ -52,16 +60,16 @@ export const DESKTOP_SLASH_COMMANDS: readonly SlashCommandDef[] = [
   { name: 'btw', aliases: ['bg', 'background'], category: 'chat', target: 'turn', takesArgs: true },
   { name: 'approve', category: 'chat', target: 'turn', takesArgs: false },
   { name: 'deny', category: 'chat', target: 'turn', takesArgs: false },
-  acts('fast', 'agent', toggleFastMode),
+  acts('fast', 'agent', unlessRemote(toggleFastMode)),
   acts('model', 'agent', () => raise('model-picker:open')),
   ...(['web', 'image', 'browse', 'code', 'file', 'shell'] as const).map(asksModel),
   { name: 'explain-selection', category: 'tools', target: 'model', format: explainSelection },
   { ...tells('help', ({ commands }) => renderSlashHelp(commands)), aliases: ['commands'] },
   tells('usage', showUsage),
-  tells('persona', showPersona),
-  tells('memory', showMemory),
-  tells('tools', showToolsets),
-  tells('skills', showSkills),
+  tells('persona', unlessRemote(showPersona)),
+  tells('memory', unlessRemote(showMemory)),
+  tells('tools', unlessRemote(showToolsets)),
+  tells('skills', unlessRemote(showSkills)),
   tells('version', showVersions),
   acts('settings', 'info', ({ openSettings }, section) => openSettings(section || undefined)),
   ...['agents', 'discover', 'providers', 'schedules', 'kanban', 'gateway'].map(opensPage),

@@ -1,9 +1,12 @@
+import type { ConnectionMode } from '../../../shared/engine/connection.ts';
 import type { ChatAttachment } from '../rows/index.ts';
 import type { ChatUsage, SlashOutcome } from '../transport/index.ts';
 
 /** What a chat page lets commands see and do. */
 export interface CommandHost {
   profile: string;
+  /** Unknown until the connection's settings have been read. */
+  mode: ConnectionMode | undefined;
   usage(): ChatUsage | null;
   /** What the user last selected in the transcript. */
   selectedText(): string;

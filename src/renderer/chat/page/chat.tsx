@@ -73,6 +73,7 @@ export const Chat = memo(function Chat(props: ChatProps) {
     active,
     enabled: transport.enabled,
     profile: props.profile,
+    mode,
     setFastMode: controls.setFastMode,
     onNewChat: tabs.handleNewChat,
     onClear: clearing.handleClear,

@@ -36,7 +36,8 @@ export function useModelControls(
         noDefaultReason={keepsDefault ? t('remote.defaultNeedsDashboard') : undefined}
       />
     ),
-    thinkingControls: (
+    // An engine behind an address never reads what they set: this computer's settings.
+    thinkingControls: mode !== 'remote' && (
       <ThinkingControls
         profile={profile}
         model={model.route.model}

@@ -6,7 +6,7 @@ import type { CommandHost } from '../commands/index.ts';
 import { subscribeChatReadinessInvalidation } from '../readiness/index.ts';
 import type { ChatPage } from './page.ts';
 
-interface CommandsInput extends Pick<CommandHost, 'profile' | 'setFastMode' | 'onNewChat' | 'onClear'> {
+interface CommandsInput extends Pick<CommandHost, 'profile' | 'mode' | 'setFastMode' | 'onNewChat' | 'onClear'> {
   active: boolean;
   /** The dashboard is this chat's road. */
   enabled: boolean;
