@@ -109,15 +109,17 @@ test('the engine counts as at work until a backup is whole, also between two age
   expect([await made, [...seen]]).toMatchObject([{ success: true }, [true]]);
 });
 
-test('a new agent comes with its looks, and its schedules go on', async () => {
+test('a new agent comes with its looks, and its schedules go on, as do the main agent’s on a new computer', async () => {
   const job = JSON.stringify({ jobs: [{ id: 'a', name: 'Tidy', prompt: 'Tidy up', enabled: true }] });
-  home.write('profiles/work/cron/jobs.json', job);
+  for (const agent of Object.values(AGENTS)) home.write(`${agent}cron/jobs.json`, job);
   for (const agent of ['work', 'idle']) home.write(`profiles/${agent}/desktop-profile.json`, '{"color":"#112233"}');
   const backup = await runOstrelBackup();
   rmSync(home.path('profiles'), { recursive: true });
-  const agreed = await questionOf(backup.success ? backup.path : '');
-  await runOstrelImport(parts, () => true, backup.success ? backup.path : '', undefined, agreed);
-  expect(vi.mocked(wantGateway).mock.calls).toEqual([['work']]);
+  const archive = backup.success ? backup.path : '';
+  for (const _ of ['new', 'replaced']) {
+    await importAll(archive);
+    expect(vi.mocked(wantGateway).mock.calls).toEqual([['default'], ['work']]);
+  }
   expect(home.read('profiles/idle/desktop-profile.json')).toContain('#112233');
 });
 

@@ -87,7 +87,7 @@ export async function runOstrelImport(
       if (failure) failures.push({ agent: agent.profile, ...failure });
       // At once: killed before, Quorvel would never start it, nor after another import, to which it isn't new. The question
       // has named what it will do by itself.
-      else if (current() && added.includes(agent.profile) && worksAlone(brought.get(agent.profile)))
+      else if (current() && (isFirst || added.includes(agent.profile)) && worksAlone(brought.get(agent.profile)))
         wantGateway(agent.profile);
       await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }

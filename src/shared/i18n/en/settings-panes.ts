@@ -52,7 +52,7 @@ export const settingsPanesEn = {
     comma: ',',
     more: 'and {{count}} more',
     missing: 'Not in the backup',
-    power: 'All this can do on this computer what you can, and use your keys.',
+    power: 'All this can begin by itself, do here what you can, and use your keys.',
     trust: 'Go on only if you made the file yourself, or trust who did.',
     showAll: 'Show all {{count}}',
     showAll_one: 'Show it in full',

@@ -50,7 +50,7 @@ export const settingsPanesZh = {
     comma: '、',
     more: '另有 {{count}} 项',
     missing: '备份中没有',
-    power: '以上内容在这台电脑上拥有和你一样的权限，也能使用你的密钥。',
+    power: '以上内容可能会自动开始运行，在这台电脑上拥有和你一样的权限，也能使用你的密钥。',
     trust: '只有备份由你自己制作，或你信任制作者时，才继续导入。',
     showAll: '显示全部 {{count}} 项',
     unread: '滚动到末尾后才能导入。',
