@@ -4,7 +4,7 @@ import { type Dashboards, endRootWork, hasRootWork } from '../dashboard/index.ts
 import { isEngineCommandAtWork } from '../engine-files/index.ts';
 import { whenIdle } from '../engine-renewal/index.ts';
 import { isRemoteMode } from '../engine-state/index.ts';
-import { isGatewayAtWork, listLocalGatewayProfiles } from '../gateway/index.ts';
+import { isGatewayAtWork, isGatewayStartPending, listLocalGatewayProfiles } from '../gateway/index.ts';
 import { createWorkQuestion } from '../processes/index.ts';
 import { endRuns } from '../schedules/index.ts';
 
@@ -44,9 +44,13 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     return (await Promise.all(places.map((place) => hasCommand(place)))).includes(true);
   }
 
-  async function isAgentAtWork(): Promise<boolean> {
+  /** Without `starting`, agents whose gateway only starts don't count: nothing of theirs would be cut off yet. */
+  async function isAgentAtWork({ starting = true } = {}): Promise<boolean> {
     if (chatCount() > 0) return true;
-    const works = await Promise.all(listLocalGatewayProfiles(true, () => {}).map((agent) => workOfServers(agent)));
+    const agents = listLocalGatewayProfiles(true, () => {}).filter(
+      (agent) => starting || !isGatewayStartPending(agent),
+    );
+    const works = await Promise.all(agents.map((agent) => workOfServers(agent)));
     return works.some(Boolean) || (await hasCommand(ANY)) || chatCount() > 0;
   }
 

@@ -37,6 +37,8 @@ const PATIENCE_MS = 5000;
 
 /** One that is slow to say what it is at holds nobody up. */
 const ENGINE_PATIENCE_MS = 1000;
+/** Some systems start a program for each look at a gateway. */
+const GATEWAY_PATIENCE_MS = 5000;
 const FIRST_LOOK_MS = 1000;
 const NEXT_LOOK_MS = 5000;
 
@@ -54,6 +56,7 @@ export function nameInQuitQuestion(read: (ending: Ending) => Loss | undefined): 
 const lossesOf = (ending: Ending): Loss[] => [...readers].flatMap((read) => read(ending) ?? []);
 
 const isEngineAtWork = () => window.ostrelAPI.isServerAtWork().catch(() => false);
+const isAgentAtWork = () => window.ostrelAPI.isAgentAtWork().catch(() => false);
 
 /** What goes on after an answer, as far as is known: closing can't wait for an engine's word unless something may be lost. */
 let goesOn = false;
@@ -76,10 +79,16 @@ const endsEngines = (ending: Ending) => ending !== 'quit' || !window.shellInfo?.
 
 export const mayLoseByClosing = () => lossesOf('quit').length > 0 || (goesOn && endsEngines('quit'));
 
+/** These end the gateways, too, and say nothing else of schedules and messengers. */
+const endsGateways = (ending: Ending) => ending === 'sign-in' || ending === 'switch-identity';
+
 /** Helpers and programs that work on after their answer, also for a chat that is in no tab any more. */
 async function isBackgroundEnding(ending: Ending, losses: readonly Loss[]): Promise<boolean> {
   if (!endsEngines(ending) || losses.some(({ isAnswers }) => isAnswers)) return false;
-  return (await Promise.race([isEngineAtWork(), pause(ENGINE_PATIENCE_MS)])) === true;
+  const [answer, patience] = endsGateways(ending)
+    ? [isAgentAtWork(), GATEWAY_PATIENCE_MS]
+    : [isEngineAtWork(), ENGINE_PATIENCE_MS];
+  return (await Promise.race([answer, pause(patience)])) === true;
 }
 
 let isAsking = false;

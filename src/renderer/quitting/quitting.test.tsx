@@ -33,10 +33,15 @@ async function closeWindow(): Promise<boolean> {
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 const hasQuit = () => asked.mock.calls.some(([name]) => name === 'quitApp');
 
-test('a window with nothing to lose closes at once', async () => {
+test('a window with nothing to lose closes at once, and a change of identity asks before it cuts off a schedule', async () => {
+  stubApi({ isServerAtWork: () => false, isAgentAtWork: () => true });
   expect(await closeWindow()).toBe(true);
   expect(await mayQuit('restart')).toBe(true);
   expect(screen.queryByRole('alertdialog')).toBeNull();
+  const outcome = mayQuit('switch-identity');
+  await screen.findByText('仍在后台运行的任务会就此中断，之后也不会继续。');
+  await press('取消');
+  expect(await outcome).toBe(false);
 });
 
 test.each([
