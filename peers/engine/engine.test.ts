@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { installEngine } from '../../scripts/engine-payload.ts';
 import { freePort } from '../../tests/ports.ts';
@@ -353,10 +354,10 @@ test('a model answers, and may be steered, refuse or hang up', async () => {
 
 test('only the files that were attached to a prompt come with it to the model', async () => {
   let told = '';
-  let refuse: (response: ServerResponse) => void = () => {};
+  let refuse: (response: ServerResponse) => unknown = () => {};
   const server = createServer(async (request, response) => {
     told = JSON.stringify(JSON.parse(await text(request)));
-    if (told.includes('image_url')) refuse(response);
+    if (told.includes('image_url')) await refuse(response);
     if (!response.writableEnded && !response.destroyed)
       response.end('data: {"choices":[{"delta":{"content":"Fine."}}]}\n\ndata: [DONE]\n\n');
   });
@@ -398,6 +399,15 @@ test('only the files that were attached to a prompt come with it to the model', 
     await ask('And now?');
     expect(told).toContain('"Look\\n\\n(A picture was attached here');
   }
+  const hangsUp = Promise.withResolvers<void>();
+  refuse = (response) => hangsUp.promise.then(() => response.destroy());
+  await chat.request('prompt.submit', { session_id: id, text: 'Stopped' });
+  await until(() => told.includes('Stopped'));
+  await chat.request('session.interrupt', { session_id: id });
+  await idle(chat);
+  hangsUp.resolve();
+  await wait(500);
+  expect(told).toContain('image_url'); // It wasn't sent again without the picture.
   expect(readFileSync(join(home, 'typed-prompts.json'), 'utf8')).not.toMatch(/notes|png/);
   chat.close();
   server.close();

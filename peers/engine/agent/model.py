@@ -38,7 +38,7 @@ async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
                 loop.call_soon_threadsafe(pieces.put_nowait, piece)
 
         try:
-            with _open(route, messages) as answer:
+            with _open(route, messages, stopped) as answer:
                 for line in answer:
                     if stopped.is_set():
                         return
@@ -63,7 +63,7 @@ async def stream(route: Route, messages: list[dict]) -> AsyncIterator[dict]:
         stopped.set()
 
 
-def _open(route: Route, messages: list[dict]):
+def _open(route: Route, messages: list[dict], stopped: threading.Event):
     text_only = without_images(messages)
     if route.supports_vision is not False and text_only != messages:
         try:
@@ -77,6 +77,8 @@ def _open(route: Route, messages: list[dict]):
         except OSError as error:
             if not _has_hung_up(error):
                 raise
+    if stopped.is_set():
+        raise ConnectionAbortedError("nobody waits for the answer any more")
     return _post(route, text_only)
 
 
