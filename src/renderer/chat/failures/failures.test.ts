@@ -49,7 +49,10 @@ test.each([
 
 test.each([
   ['HTTP 402: {"error":{"message":"insufficient_balance"}}', '余额已用尽。请充值后重新运行任务。'],
-  ['APIConnectionError: [Errno -2]', '连不上这个模型。请检查网络后重新运行任务。（APIConnectionError: [Errno -2]）'],
+  [
+    'APIConnectionError: [Errno -2]',
+    '连不上这个模型。请检查网络后重新运行任务。如果自己的服务器换了地址，请在“提供商”中更正地址；计划任务还需点击“使用当前模型”。（APIConnectionError: [Errno -2]）',
+  ],
   [
     'HTTP 401: {"error":{"message":"Wrong key"}}',
     '提供商拒绝了这个模型的密钥。请检查密钥，或换一个模型。（HTTP 401: Wrong key）',

@@ -76,7 +76,8 @@ export const errorsEn = {
     diskFull: 'The disk is full, so nothing more can be stored. Free some space, then run the task again.',
     length: 'The task became longer than the model can read. Ask for less at a time, or choose another model.',
     limit: 'The provider takes no more requests for now. Wait a moment, then run the task again.',
-    unreachable: 'The model can’t be reached. Check the network, then run the task again.',
+    unreachable:
+      'The model can’t be reached. Check the network, then run the task again. If your own server has moved, correct its address under Providers; a scheduled task then also needs “Use current model”.',
     server: 'The provider has trouble of its own. Run the task again later, or choose another model.',
   },
   dailyLimit: 'Today’s free credit is used up. It is back at 00:00 (Beijing time).',

@@ -192,7 +192,7 @@ export const settingsAccountEn = {
     'switch-runtime-not-clean': 'Background processes did not stop cleanly. Restart Quorvel, then sign in again.',
     'switch-root-failed': 'Could not create the account space. Try again, or contact support.',
     'secure-storage-unavailable':
-      'The sign-in is stored in the system’s keyring, and none is running here. Start or unlock one (on Linux GNOME Keyring or KWallet), then try again.',
+      'The sign-in is stored in the system’s keyring, and none is running here. Start or unlock one (on Linux GNOME Keyring or KWallet), then restart Quorvel.',
     'switch-busy': 'Switching accounts, please wait. If the engine is being updated, try again once that is done.',
     'root-locked': 'Please sign in first.',
     'account-id-missing': 'Sign-in information is incomplete. Request a new code and try again, or contact support.',

@@ -183,7 +183,7 @@ export const settingsAccountZh = {
     'switch-runtime-not-clean': '后台进程未能完全停止，无法安全切换账号。请重启 Quorvel 后再登录。',
     'switch-root-failed': '创建账号空间失败，请重试；仍失败请联系客服。',
     'secure-storage-unavailable':
-      '系统钥匙串不可用，而登录状态只能保存在钥匙串中。请启动或解锁钥匙串（Linux 上为 GNOME Keyring 或 KWallet），然后重试。',
+      '系统钥匙串不可用，而登录状态只能保存在钥匙串中。请启动或解锁钥匙串（Linux 上为 GNOME Keyring 或 KWallet），然后重启 Quorvel。',
     'switch-busy': '正在切换账号，请稍候。如果正在更新引擎，请在更新完成后重试。',
     'root-locked': '请先登录。',
     'account-id-missing': '登录信息不完整，请重新获取验证码登录；仍失败请联系客服。',
