@@ -28,11 +28,12 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
   const ANY = '';
   const hasCommand = createWorkQuestion((agent) => (agent === ANY ? hasRootWork() : hasRootWork(agent)));
 
-  async function workOfServers(agent: string, sure = false): Promise<AgentWork | undefined> {
+  /** Without `countsStarts`, a gateway that only starts is at nothing: nobody would miss anything yet. */
+  async function workOfServers(agent: string, sure = false, countsStarts = true): Promise<AgentWork | undefined> {
     const [chats, ownQuestions, gateway] = await Promise.all([
       dashboards.isDashboardAtWork(agent, sure),
       dashboards.isPrivateServerAtWork(agent, sure),
-      isGatewayAtWork(agent, sure),
+      (countsStarts || !isGatewayStartPending(agent)) && isGatewayAtWork(agent, sure),
     ]);
     if (chats || ownQuestions || isCarryingTurn(agent)) return 'chat';
     return gateway ? 'gateway' : undefined;
@@ -44,13 +45,10 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     return (await Promise.all(places.map((place) => hasCommand(place)))).includes(true);
   }
 
-  /** Without `starting`, agents whose gateway only starts don't count: nothing of theirs would be cut off yet. */
-  async function isAgentAtWork({ starting = true } = {}): Promise<boolean> {
+  async function isAgentAtWork({ countsStarts = true } = {}): Promise<boolean> {
     if (chatCount() > 0) return true;
-    const agents = listLocalGatewayProfiles(true, () => {}).filter(
-      (agent) => starting || !isGatewayStartPending(agent),
-    );
-    const works = await Promise.all(agents.map((agent) => workOfServers(agent)));
+    const agents = listLocalGatewayProfiles(true, () => {});
+    const works = await Promise.all(agents.map((agent) => workOfServers(agent, false, countsStarts)));
     return works.some(Boolean) || (await hasCommand(ANY)) || chatCount() > 0;
   }
 

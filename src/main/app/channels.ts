@@ -112,7 +112,7 @@ export function serveChannels(platform: Platform, fallbacks: Fallbacks, subsyste
     { everywhere: updater.handlers },
     { everywhere: fallbacks.handlers },
     { everywhere: chatWork.handlers },
-    { everywhere: { 'is-agent-at-work': () => subsystems.isAgentAtWork({ starting: false }) } },
+    { everywhere: { 'is-agent-at-work': () => subsystems.isAgentAtWork({ countsStarts: false }) } },
     chatRuns.handlers,
     { everywhere: outbox.handlers },
     { everywhere: drafts.handlers },
