@@ -30,7 +30,7 @@ export const appChannels = {
    * or any. Rejects when it doesn't say.
    */
   'is-server-at-work': call<[profile?: string], boolean>(),
-  /** Whether any agent of this computer is at work, also on a schedule or for a messenger. A gateway that only starts isn't. */
+  /** Whether any agent here is at work, also on a schedule or for a messenger. A gateway that only starts isn't. */
   'is-agent-at-work': call<[], boolean>(),
   'quit-app': call(),
   'get-gpu-status': call<[], GpuStatus>(),

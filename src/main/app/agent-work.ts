@@ -29,7 +29,10 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
   const hasCommand = createWorkQuestion((agent) => (agent === ANY ? hasRootWork() : hasRootWork(agent)));
 
   /** Without `countsStarts`, a gateway that only starts is at nothing: nobody would miss anything yet. */
-  async function workOfServers(agent: string, sure = false, countsStarts = true): Promise<AgentWork | undefined> {
+  async function workOfServers(
+    agent: string,
+    { sure = false, countsStarts = true } = {},
+  ): Promise<AgentWork | undefined> {
     const [chats, ownQuestions, gateway] = await Promise.all([
       dashboards.isDashboardAtWork(agent, sure),
       dashboards.isPrivateServerAtWork(agent, sure),
@@ -45,10 +48,10 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     return (await Promise.all(places.map((place) => hasCommand(place)))).includes(true);
   }
 
-  async function isAgentAtWork({ countsStarts = true } = {}): Promise<boolean> {
+  async function isAgentAtWork(question?: { countsStarts: boolean }): Promise<boolean> {
     if (chatCount() > 0) return true;
     const agents = listLocalGatewayProfiles(true, () => {});
-    const works = await Promise.all(agents.map((agent) => workOfServers(agent, false, countsStarts)));
+    const works = await Promise.all(agents.map((agent) => workOfServers(agent, question)));
     return works.some(Boolean) || (await hasCommand(ANY)) || chatCount() > 0;
   }
 
@@ -62,7 +65,7 @@ export function createAgentWork(dashboards: Dashboards, { isCarryingTurn, chatCo
     whenEngineIsFree: () => whenIdle(async () => isEngineCommandAtWork() || isEngineNeeded(), PACE),
     /** A process that hangs is at nothing, which takes a minute to tell. */
     async workOf(agent: string): Promise<AgentWork | undefined> {
-      return (await workOfServers(agent, true)) ?? ((await hasCommandFor(agent)) ? 'command' : undefined);
+      return (await workOfServers(agent, { sure: true })) ?? ((await hasCommandFor(agent)) ? 'command' : undefined);
     },
   };
 }
