@@ -61,8 +61,10 @@ test('an appliance that withdrew its model, moved, was exchanged or disconnected
     await expect.poll(phase, SOON).toBe('default ready');
   }
 
-  /** A contact, whose conversation goes on. */
+  /** A contact, whose conversation goes on. A gateway that has just come back connects its messenger a moment later. */
   async function write(agent: Agent): Promise<string> {
+    const state = async (name: Agent) => (await ostrelAPI.getMessagingPlatforms(name)).platforms[0]?.state;
+    await expect.poll(() => page.evaluate(state, agent), SOON).toBe('connected');
     const named = agent === 'default' ? [] : ['--profile', agent];
     const words = ['-B', join(user.home, 'ostrel-agent/ostrel'), ...named, 'message', 'telegram', 'li', 'Hello'];
     const env = { ...process.env, OSTREL_HOME: user.home };

@@ -140,7 +140,8 @@ describe.skipIf(!hasSshd)('the gateways of an SSH host', () => {
     const first = pid();
     process.kill(first, 'SIGSTOP');
     const restarted = gateways.restart().catch((error) => error.code);
-    await expect.poll(() => readFileSync(`/proc/${first}/status`, 'utf8')).toMatch(/ShdPnd:.*[1-9]/);
+    // SIGTERM; the SIGSTOP from above may still be pending, too.
+    await expect.poll(() => readFileSync(`/proc/${first}/status`, 'utf8')).toMatch(/ShdPnd:.*4...\n/);
     host.cut();
     expect(await restarted).toBe('unreachable');
     process.kill(first, 'SIGCONT');
