@@ -118,6 +118,7 @@ test('three agents with all that they have are whole on another computer, after 
   await chooseBackup(other.page, join(backups, archive));
   const question = other.page.getByRole('alertdialog');
   await question.getByText('Import this backup?').waitFor();
+  await question.getByText(/use your keys\. If another computer still does this work/).waitFor();
   expect((await question.getByRole('definition').allTextContents()).slice(0, 5)).toEqual([
     'default',
     'work,research',

@@ -14,6 +14,9 @@ import './import-question.css';
 const MOST_NAMES = 3;
 const MOST_SIGNS = 44;
 
+/** What a gateway does unasked, here and wherever else the same agent still runs. */
+const WORKS_ALONE: ReadonlySet<ImportLine> = new Set(['schedules', 'orders']);
+
 /** The one question of an import: whose content goes, and what the backup has otherwise. It stands over whatever is open. */
 export function ImportQuestion() {
   const asked = useStore(useImporting(), ({ question }) => question);
@@ -29,6 +32,7 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
   const lines = IMPORT_LINES.map((line) => ({ line, things: thingsOn(line, differences) }));
   const all = lines.flatMap(({ things }) => things);
   const bringsAny = all.some(({ isMissing }) => !isMissing);
+  const bringsWork = differences.some(({ line, isMissing }) => !isMissing && WORKS_ALONE.has(line));
   return (
     <ConfirmDialog
       open
@@ -60,7 +64,11 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
         {isWhole && <AllThings lines={lines} profileCount={replaced.length + added.length} />}
         {/* Conversations are in no list, and the model reads them once they are continued. */}
         <p>
-          {joined(bringsAny && t('settingsPanes.importQuestion.power'), t('settingsPanes.importQuestion.trust'))}
+          {joined(
+            bringsAny && t('settingsPanes.importQuestion.power'),
+            bringsWork && t('settingsPanes.importQuestion.elsewhere'),
+            t('settingsPanes.importQuestion.trust'),
+          )}
           {end}
         </p>
         {differences.length > 0 && (

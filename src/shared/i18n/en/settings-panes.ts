@@ -53,6 +53,7 @@ export const settingsPanesEn = {
     more: 'and {{count}} more',
     missing: 'Not in the backup',
     power: 'All this can begin by itself, do here what you can, and use your keys.',
+    elsewhere: 'If another computer still does this work, stop its gateways there, or both do it.',
     trust: 'Go on only if you made the file yourself, or trust who did.',
     showAll: 'Show all {{count}}',
     showAll_one: 'Show it in full',

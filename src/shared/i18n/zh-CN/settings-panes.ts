@@ -51,6 +51,7 @@ export const settingsPanesZh = {
     more: '另有 {{count}} 项',
     missing: '备份中没有',
     power: '以上内容可能会自动开始运行，在这台电脑上拥有和你一样的权限，也能使用你的密钥。',
+    elsewhere: '如果另一台电脑仍在做同样的工作，请先停止那里的网关，以免重复执行。',
     trust: '只有备份由你自己制作，或你信任制作者时，才继续导入。',
     showAll: '显示全部 {{count}} 项',
     unread: '滚动到末尾后才能导入。',
