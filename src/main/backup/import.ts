@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentFailure, AgentWork, MaintenanceFailure, MaintenanceOutcome } from '../../bridge/channels/install.ts';
-import type { AgreedImport, ImportQuestion } from '../../shared/engine/backup.ts';
+import { type AgreedImport, type ImportQuestion, worksAlone } from '../../shared/engine/backup.ts';
 import { profileArgs, runEngineCommand, setActiveProfile } from '../engine-files/index.ts';
 import { beginProfileRuntimeTransition } from '../engine-state/index.ts';
 import { wantGateway } from '../gateway/index.ts';
@@ -80,6 +80,7 @@ export async function runOstrelImport(
     const failures: AgentFailure[] = [];
     const paused: string[] = [];
     for (const agent of packed) {
+      const isNew = isFirst || added.includes(agent.profile);
       const isLink = profileExists(agent.profile) && !own.includes(agent.profile);
       const late = current() ? refusal() : failed('root-locked');
       const failure =
@@ -87,8 +88,7 @@ export async function runOstrelImport(
       if (failure) failures.push({ agent: agent.profile, ...failure });
       // At once: killed before, Quorvel would never start it, nor after another import, to which it isn't new. The question
       // has named what it will do by itself.
-      else if (current() && (isFirst || added.includes(agent.profile)) && worksAlone(brought.get(agent.profile)))
-        wantGateway(agent.profile);
+      else if (current() && isNew && brought.get(agent.profile)?.things().some(worksAlone)) wantGateway(agent.profile);
       await rm(agent.file, { recursive: true, maxRetries: 9 }); // the next one may need the room
     }
     const [first] = failures;
@@ -118,9 +118,6 @@ function createInventories() {
   }
   return { brought, look };
 }
-
-const worksAlone = (agent?: Inventory) =>
-  agent?.things().some(({ line }) => line === 'schedules' || line === 'orders') === true;
 
 async function withBackup<Outcome>(
   archive: string,

@@ -14,6 +14,9 @@ export const IMPORT_LINES = [
 ] as const;
 export type ImportLine = (typeof IMPORT_LINES)[number];
 
+/** Whether a gateway does it unasked: an import starts one for it, and a second one elsewhere would do it again. */
+export const worksAlone = ({ line }: { line: ImportLine }) => line === 'schedules' || line === 'orders';
+
 /** One thing that the backup has otherwise than the agents here. */
 export interface Difference {
   line: ImportLine;

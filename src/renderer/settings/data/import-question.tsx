@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { IMPORT_LINES, type ImportLine } from '../../../shared/engine/backup.ts';
+import { IMPORT_LINES, type ImportLine, worksAlone } from '../../../shared/engine/backup.ts';
 import { joined, useI18n } from '../../i18n/index.ts';
 import { spelledOut } from '../../plain-signs.ts';
 import { useStore } from '../../store.ts';
@@ -13,9 +13,6 @@ import './import-question.css';
 /** Whoever made the archive chose its names: none of them may push another, or a line, out of sight. */
 const MOST_NAMES = 3;
 const MOST_SIGNS = 44;
-
-/** What a gateway does unasked, here and wherever else the same agent still runs. */
-const WORKS_ALONE: ReadonlySet<ImportLine> = new Set(['schedules', 'orders']);
 
 /** The one question of an import: whose content goes, and what the backup has otherwise. It stands over whatever is open. */
 export function ImportQuestion() {
@@ -32,7 +29,7 @@ function ImportDialog({ file, about: { replaced, added, differences }, answer }:
   const lines = IMPORT_LINES.map((line) => ({ line, things: thingsOn(line, differences) }));
   const all = lines.flatMap(({ things }) => things);
   const bringsAny = all.some(({ isMissing }) => !isMissing);
-  const bringsWork = differences.some(({ line, isMissing }) => !isMissing && WORKS_ALONE.has(line));
+  const bringsWork = differences.some((it) => !it.isMissing && worksAlone(it));
   return (
     <ConfirmDialog
       open
